@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
-import { scanLater } from './offline-queue';
+import { scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { serve } from './serve';
 import { expect, test } from './site';

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import type { BrowserContext, Page, Request } from '@playwright/test';
 import { silence } from '../local/service/silence';
-import { scanLater } from './offline-queue';
+import { scanLater } from './upload-queue';
 import { refusal } from './refusal';
 import { expect, test } from './site';
 import { gate, settle } from './timing';

@@ -164,7 +164,7 @@ test('a recorder that has ended by itself is told of, and what it had recorded i
   await expect(page.getByText('录音还没有结束')).toHaveCount(0);
 });
 
-test('a failed native upload is sent by the offline queue alone, also after a restart', async ({ page, person, site }) => {
+test('a failed native upload is sent by the upload queue alone, also after a restart', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', drop: 'request' });

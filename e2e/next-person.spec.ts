@@ -4,7 +4,7 @@ import { notify } from '../local/service/notifications';
 import { silence } from '../local/service/silence';
 import { learnedOf } from '../local/service/recollection';
 import type { Account } from '../local/service/store';
-import { scanLater } from './offline-queue';
+import { scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 import { frames, watchRequests } from './timing';

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { speech } from '../local/service/sockets';
-import { moveClock } from './offline-queue';
+import { moveClock } from './upload-queue';
 import { control, hear, record } from './recorder';
 import { expect, test } from './site';
 import { loudestOf, soundsOf } from './sound';

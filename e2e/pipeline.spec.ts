@@ -1,7 +1,7 @@
 import type { Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
-import { moveClock, scanLater } from './offline-queue';
+import { moveClock, scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 import { gate, settle } from './timing';

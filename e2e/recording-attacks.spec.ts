@@ -1,5 +1,5 @@
 import type { Page, Request } from '@playwright/test';
-import { scanLater } from './offline-queue';
+import { scanLater } from './upload-queue';
 import { control, reach, record, rows, waiting } from './recorder';
 import { refusal } from './refusal';
 import { expect, test } from './site';

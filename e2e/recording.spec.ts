@@ -8,7 +8,7 @@ import { gate, settle } from './timing';
 // Recording takes the time that it takes, also on a busy machine.
 test.setTimeout(60_000);
 
-/** Sends at once what waits in the offline queue. */
+/** Sends at once what waits in the upload queue. */
 async function sendQueued(page: Page): Promise<void> {
   await expect.poll(() => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length)).toBe(1);
   await page.evaluate(async () => window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id));
@@ -199,7 +199,7 @@ test.describe('a network lost at any moment loses nothing and sends nothing twic
   }
 });
 
-/** Runs in the page: what waits in the offline queue, and how long it really plays. */
+/** Runs in the page: what waits in the upload queue, and how long it really plays. */
 async function queuedRecordings(): Promise<{ seconds: number; words: string; metadata: string }[]> {
   const database = await new Promise<IDBDatabase>((resolve) => {
     const opening = indexedDB.open('kx_offline_queue_v1');

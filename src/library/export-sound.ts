@@ -1,7 +1,7 @@
 import { toast } from '../core';
 import { saveFile } from '../core/device/save-file';
 import { fetchFile } from '../net';
-import { offlineQueue, recoverableRecordings, soundAddress, soundFile, type OfflineItemSummary } from '../pipeline';
+import { uploadQueue, recoverableRecordings, soundAddress, soundFile, type QueuedUploadSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Exports the audio of recordings that the service doesn't have yet, or will never accept.
@@ -13,8 +13,8 @@ declare global {
   }
 }
 
-export async function exportQueued({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
-  if (type === 'web') return save(await offlineQueue.soundOf(id));
+export async function exportQueued({ id, type, nativeId }: QueuedUploadSummary): Promise<void> {
+  if (type === 'web') return save(await uploadQueue.soundOf(id));
   return exportNative((await recoverableRecordings()).find((session) => session.id === nativeId));
 }
 

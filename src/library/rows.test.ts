@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { Recording } from '../core';
 import type { ImportTaskView } from '../imports';
-import type { OfflineItemSummary, PendingRow } from '../pipeline';
+import type { QueuedUploadSummary, PendingRow } from '../pipeline';
 import { conditionOf, factsOf, sourceOf } from './record-facts';
 import { matches } from '../core/records/matches';
 import { snippetOf } from './search-text';
 import { GroupedList, sectionsOf } from './sections';
-import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
+import { importRow, uploadRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 test.each<[string, Partial<Recording>, string]>([
   ['a failed step whose product is there', { summary: '有', metadata: { summary_failed: true } }, 'done'],
@@ -121,7 +121,7 @@ describe('local work', () => {
   ])('upload, %s', (_, item, online, expected) => {
     expect(
       texts(
-        offlineRow(
+        uploadRow(
           {
             id: 1,
             title: '',
@@ -130,7 +130,7 @@ describe('local work', () => {
             terminal: false,
             kept: { lengthSec: 99, savedSec: 99 },
             ...item,
-          } as OfflineItemSummary,
+          } as QueuedUploadSummary,
           online,
         ),
       ),

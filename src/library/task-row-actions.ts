@@ -1,6 +1,6 @@
 import { App, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
-import { claimNative, discardNative, offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
+import { claimNative, discardNative, uploadQueue, pending, type QueuedUploadSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';
@@ -19,8 +19,8 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
           ? action
           : await (await import('./import-failure-sheet')).showImportFailure(row.task),
       );
-    case 'offline':
-      if (action === 'retry') return offlineQueue.sendNow(row.item.id);
+    case 'upload':
+      if (action === 'retry') return uploadQueue.sendNow(row.item.id);
       if (action === 'export-local') return exportQueued(row.item);
       return action === 'delete' ? deleteFromDevice(row.item) : leaveQueue(row.item);
     case 'recover':
@@ -66,18 +66,18 @@ async function discard(nativeId: string): Promise<boolean> {
   return isGone;
 }
 
-async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
+async function deleteFromDevice({ id, type, nativeId }: QueuedUploadSummary): Promise<void> {
   if (!(await confirmedDeletion())) return;
   // The queue keeps its entry as long as the shell has the audio.
-  if (type !== 'native' || !nativeId || (await discard(nativeId))) await offlineQueue.delete(id);
+  if (type !== 'native' || !nativeId || (await discard(nativeId))) await uploadQueue.delete(id);
 }
 
-async function leaveQueue({ id }: OfflineItemSummary): Promise<void> {
+async function leaveQueue({ id }: QueuedUploadSummary): Promise<void> {
   const sure = await confirmed({
     title: '移出队列？',
     body: '原音仍在本机录音库，之后可再次上传',
     cancelLabel: '继续等待',
     okLabel: '移出队列',
   });
-  if (sure) await offlineQueue.cancel(id);
+  if (sure) await uploadQueue.cancel(id);
 }

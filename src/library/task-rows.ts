@@ -1,6 +1,6 @@
 import { clipped, fmtDur, fmtTime, fmtWhen, type IconName } from '../core';
 import type { ImportTaskView } from '../imports';
-import { BY_SHELL, isSafe, readyClaimReject, soundAddress, whereIs, type OfflineItemSummary, type PendingRow } from '../pipeline';
+import { BY_SHELL, isSafe, readyClaimReject, soundAddress, whereIs, type QueuedUploadSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Rows for local work: recordings and imports on this device without a finished record.
@@ -39,7 +39,7 @@ interface ContributedRow {
 export type TaskRow = Row &
   (
     | { kind: 'recover'; session: RecoverableSession }
-    | { kind: 'offline'; item: OfflineItemSummary }
+    | { kind: 'upload'; item: QueuedUploadSummary }
     | { kind: 'import'; task: ImportTaskView }
     | { kind: 'pending'; recId: string }
     | ContributedRow
@@ -97,7 +97,7 @@ export function ownerlessRow(session: RecoverableSession, now: number): TaskRow 
 }
 
 /** A recording whose upload is waiting or has failed. */
-export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
+export function uploadRow(item: QueuedUploadSummary, online: boolean): TaskRow {
   const { id, createdAt, failed, terminal, title, lastError, kept, isLate } = item;
   const place = whereIs(kept, 'waiting');
   // Only the open page has the audio, or the upload has been without a reply for long.
@@ -107,9 +107,9 @@ export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
   const whenFailed = { primary: terminal ? EXPORT : RETRY, secondary: DELETE };
   const whenWaiting = isAtRisk ? { primary: RETRY, secondary: EXPORT } : { primary: { action: 'cancel', label: '管理' } as const };
   return {
-    kind: 'offline',
+    kind: 'upload',
     item,
-    key: `offline:${id}`,
+    key: `upload:${id}`,
     at: createdAt,
     needs: failed || isAtRisk,
     icon: failed || isAtRisk ? 'warning' : 'upload',

@@ -1,15 +1,15 @@
 import { App, latest } from '../core';
 import { imports } from '../imports';
-import { isOwnerless, offlineQueue, pending, recoverableRecordings, type OfflineItemSummary } from '../pipeline';
+import { isOwnerless, uploadQueue, pending, recoverableRecordings, type QueuedUploadSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { contributedRows } from './contributions';
-import { importRow, offlineRow, ownerlessRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
+import { importRow, uploadRow, ownerlessRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 /** The content of the device's stores. Reading them is slow, so that happens only after they have changed. */
 let sessions: RecoverableSession[] = [];
-/** The sessions in the offline queue, which have their row there. */
+/** The sessions in the upload queue, which have their row there. */
 let queued = new Set<string>();
-let unsent: OfflineItemSummary[] = [];
+let unsent: QueuedUploadSummary[] = [];
 
 /** The rows of all local work. */
 export function taskRows(): TaskRow[] {
@@ -25,7 +25,7 @@ export function taskRows(): TaskRow[] {
           : recoverRow(session, Date.now(), injected()?.discardRecording !== undefined),
       ),
     // A placeholder represents a recording that is being finished or sent again.
-    ...unsent.filter(({ nativeId }) => !claimed[nativeId]).map((item) => offlineRow(item, navigator.onLine)),
+    ...unsent.filter(({ nativeId }) => !claimed[nativeId]).map((item) => uploadRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
     // Imports have their own rows.
     ...pending.rows().filter(({ kind }) => kind !== 'import').map((row) => pendingRow(row, titleOf(row.nativeId))),
@@ -39,8 +39,8 @@ const reading = latest();
 export async function readDevice(): Promise<void> {
   const isNewest = reading.begin();
   const [summary, waiting, recoverable] = await Promise.all([
-    offlineQueue.summary(),
-    offlineQueue.nativeIds().catch(() => queued),
+    uploadQueue.summary(),
+    uploadQueue.nativeIds().catch(() => queued),
     recoverableRecordings(),
   ]);
   if (!isNewest()) return;

@@ -2,7 +2,7 @@ export { follow, followRecord } from './minutes/follow-record';
 export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings } from './uploads/native-recordings';
 export { nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export type { SendOptions, Unsent } from './uploads/first-try';
-export { offlineQueue } from './uploads/offline-queue';
+export { uploadQueue } from './uploads/upload-queue';
 export { BY_SHELL, isSafe, keptOf, UNSAVED, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
 export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
 export { pending } from './minutes/pending-queue';
@@ -18,12 +18,12 @@ export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './uploads/upload-limits';
 export { totalSeconds } from './minutes/waiting-time';
 
-import { installOfflineQueue } from './uploads/offline-queue';
+import { installUploadQueue } from './uploads/upload-queue';
 import { installPendingQueue } from './minutes/pending-queue';
 import { beginNotes } from './owner';
 
 export function installPipeline(): void {
   beginNotes();
-  installOfflineQueue();
+  installUploadQueue();
   installPendingQueue();
 }

@@ -111,7 +111,7 @@ export interface NativeUploadPayload {
   unfinished?: boolean;
 }
 
-export interface OfflineItemSummary {
+export interface QueuedUploadSummary {
   id: number;
   type: 'web' | 'native';
   retries: number;
@@ -128,15 +128,15 @@ export interface OfflineItemSummary {
   isLate: boolean;
 }
 
-export interface OfflineSummary {
+export interface QueueSummary {
   pending: number;
   failed: number;
-  items: OfflineItemSummary[];
+  items: QueuedUploadSummary[];
 }
 
 declare module '../core/events' {
   interface AppEvents {
     'pending-changed': PendingEvent;
-    'offline-changed': void;
+    'unsent-changed': void;
   }
 }

@@ -1,5 +1,5 @@
 import { on, toast } from '../core';
-import { offlineQueue } from '../pipeline';
+import { uploadQueue } from '../pipeline';
 import { currentRecording } from './current';
 import { hasUnsavedSound } from './in-page/stored-sound';
 import { warnIfStopped } from './warnings';
@@ -24,7 +24,7 @@ function letScreenSleep(): void {
 
 /** Leaving the page would end its recording, and lose sound that a full disk has refused. */
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
-  if (currentRecording()?.kind === 'web' || hasUnsavedSound() || offlineQueue.hasUnsaved()) event.preventDefault();
+  if (currentRecording()?.kind === 'web' || hasUnsavedSound() || uploadQueue.hasUnsaved()) event.preventDefault();
 }
 
 export function installBackground(): void {

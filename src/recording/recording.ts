@@ -115,7 +115,7 @@ export async function finishRecording(): Promise<void> {
     removePlaceholder();
     session.release();
     // A recording that wasn't sent has its own row from now on.
-    emit('offline-changed');
+    emit('unsent-changed');
   }
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { takeTurnsOnDisk } from '../net/one-disk.fixture';
 import { saveTokens } from '../net/session/tokens';
-import { offlineQueue, type NativeUploadPayload } from '../pipeline';
+import { uploadQueue, type NativeUploadPayload } from '../pipeline';
 import { upload } from './upload';
 
 takeTurnsOnDisk();
@@ -36,8 +36,8 @@ test.each([
   answer(status, code, message);
   expect(await upload('native', { ...payload, id: code }, {})).toBe(false);
   // Other tests may have left recordings on the disk.
-  const items = (await offlineQueue.summary()).items.filter(({ nativeId }) => nativeId === code);
+  const items = (await uploadQueue.summary()).items.filter(({ nativeId }) => nativeId === code);
   expect(items).toMatchObject([state]);
   expect(titles().at(-1)).toBe(title);
-  await offlineQueue.delete(items[0]!.id);
+  await uploadQueue.delete(items[0]!.id);
 });

@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type Recording } from '../core';
-import { DRAFT_LENGTH, isOwn, isSafe, messageOf, offlineQueue, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, isSafe, messageOf, uploadQueue, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs } from '../pipeline';
 import type { NativeUploadPayload, SendOptions, Unsent, WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
@@ -23,7 +23,7 @@ export async function upload(
   options: Omit<SendOptions, 'whenSafe'>,
 ): Promise<Recording | false> {
   let closeCard = () => {};
-  const answer = await offlineQueue.send(type, payload, { ...options, whenSafe: () => closeCard() });
+  const answer = await uploadQueue.send(type, payload, { ...options, whenSafe: () => closeCard() });
   if (!answer) return false;
   if ('kept' in answer) {
     // Another user may have signed in since.
@@ -59,7 +59,7 @@ function tellUnsent({ error, kept }: Unsent, clientRef: string): () => void {
         preserved: false,
         subOverride: `${place}清理存储空间后会自动保存。`,
         primaryLabel: '重试',
-        onPrimary: () => void offlineQueue.sendNow(clientRef),
+        onPrimary: () => void uploadQueue.sendNow(clientRef),
         detail,
       });
   }

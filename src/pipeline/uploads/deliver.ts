@@ -3,7 +3,7 @@ import { within } from '../../net';
 import { pending } from '../minutes/pending-queue';
 import { isOwn } from '../owner';
 import type { LocalAudio } from '../types';
-import type { ToSend } from './offline-store';
+import type { ToSend } from './upload-store';
 import { removeSame } from './queued-uploads';
 import { longestUploadMs, sendUpload } from './send';
 import { whileSending } from './running-uploads';
@@ -26,5 +26,5 @@ export async function delivered(item: ToSend, record: Recording, localAudio?: Lo
   await removeSame(item);
   if (isOwn(userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft, localAudio });
   // The shell's list has changed too.
-  emit('offline-changed');
+  emit('unsent-changed');
 }

@@ -5,7 +5,7 @@ import { rereadList } from '../reread-list';
 import type { LocalAudio, NativeUploadPayload, WebUploadPayload } from '../types';
 import { deliver } from './deliver';
 import type { Kept } from './kept';
-import { newId, type ToSend } from './offline-store';
+import { newId, type ToSend } from './upload-store';
 import { enqueue, keptInQueue, type EnqueueUpload } from './queued-uploads';
 import { messageOf, stopAfter, verdictOf } from './verdict';
 import { endSending, LATE_MS, lockOf, runningUpload } from './running-uploads';

@@ -1,13 +1,13 @@
 import { emit, telemetry } from '../../core';
 import { loadTokens } from '../../net';
-import { addUpload, allUploads, editUpload, findUpload, knownUploads, newId, removeUpload, savedSec } from './offline-store';
-import type { OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, knownUploads, newId, removeUpload, savedSec } from './upload-store';
+import type { QueuedUpload } from './upload-store';
 import { isOwn, ownCheck, recordingOwner } from '../owner';
 import { keptOf, type Kept, type RecordersCopy } from './kept';
 import { soundFile } from './sound-file';
 import { isLate, keyOf, type OneUpload } from './running-uploads';
 import { cutMessage, FIRST_DELAY_MS, isStoppedForGood, MAX_TRIES } from './verdict';
-import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from '../types';
+import type { NativeUploadPayload, QueueSummary, WebUploadPayload } from '../types';
 
 // Changes and queries of the upload queue. All changes go through here, for the lists redraw on the event that this emits.
 
@@ -50,11 +50,11 @@ export async function enqueue(
   };
   const storing = addUpload(id, item, copy, () => {
     whenSafe?.();
-    emit('offline-changed');
+    emit('unsent-changed');
   });
-  emit('offline-changed');
+  emit('unsent-changed');
   const stored = await storing;
-  if (!stored) emit('offline-changed');
+  if (!stored) emit('unsent-changed');
   telemetry(stored ? 'offline_enqueue' : 'offline_enqueue_fail', stored ? 'info' : 'warn', '', { type });
   return stored;
 }
@@ -62,16 +62,16 @@ export async function enqueue(
 /** Ignores failures: the next scan finds the item unchanged. */
 export async function changeQueued(id: number, edit: Parameters<typeof editUpload>[1]): Promise<void> {
   await editUpload(id, edit).catch(() => undefined);
-  emit('offline-changed');
+  emit('unsent-changed');
 }
 
 export async function removeQueued(id: number): Promise<void> {
   await removeUpload(id).catch(() => undefined);
-  emit('offline-changed');
+  emit('unsent-changed');
 }
 
 /** The present user's items: those of other users of this phone stay hidden, and aren't uploaded. */
-export async function ownQueued(): Promise<OfflineUpload[]> {
+export async function ownQueued(): Promise<QueuedUpload[]> {
   const uploads = await allUploads();
   const isMine = ownCheck();
   return uploads.filter(({ userId }) => isMine(userId));
@@ -87,7 +87,7 @@ export function keptInQueue({ id, payload }: OneUpload): Kept {
   return keptOf(Number(payload.duration_sec) || 0, 'id' in payload ? undefined : savedSec(id));
 }
 
-export async function summary(): Promise<OfflineSummary> {
+export async function summary(): Promise<QueueSummary> {
   const items = await ownQueued();
   return {
     pending: items.filter(({ failed }) => !failed).length,

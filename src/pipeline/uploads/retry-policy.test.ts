@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { ServiceError } from '../../net';
-import type { OfflineUpload } from './offline-store';
+import type { QueuedUpload } from './upload-store';
 import { afterFailure, isDue, refuseRetry } from './retry-policy';
 import { refusalOf } from './send';
 import { isStoppedForGood, verdictOf } from './verdict';
 
-const item = (fields: Partial<OfflineUpload> = {}) =>
-  ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as OfflineUpload;
+const item = (fields: Partial<QueuedUpload> = {}) =>
+  ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as QueuedUpload;
 const gateway = (status: number) => new ServiceError(`HTTP ${status}`, status);
 const refusal = (status: number, code = '', message = '不行') => new ServiceError(message, status, code);
 const delaySec = (error: unknown, retries = 0) => afterFailure(item({ retries }), error, 1000).nextRetryAt / 1000 - 1;

@@ -1,4 +1,4 @@
-import type { StoredUpload } from './offline-store';
+import type { StoredUpload } from './upload-store';
 import { cutMessage, FIRST_DELAY_MS, isStoppedForGood, MAX_TRIES, messageOf, stopAfter, verdictOf } from './verdict';
 
 // Whether and when a failed upload is tried again.

@@ -1,5 +1,5 @@
 import { emit, type Recording } from '../../core';
-import type { ToSend } from './offline-store';
+import type { ToSend } from './upload-store';
 
 // The running uploads of this page. The shell may take hours for one: the same recording must not be uploaded twice.
 
@@ -33,7 +33,7 @@ export function whileSending(item: OneUpload, work: (signal: AbortSignal) => Pro
   const { id } = item;
   const scope = new AbortController();
   const { signal } = scope;
-  const lateTimer = setTimeout(() => emit('offline-changed'), LATE_MS);
+  const lateTimer = setTimeout(() => emit('unsent-changed'), LATE_MS);
   // An upload by the shell can't be aborted: only the wait for it ends.
   const cancelled = new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
   const record = Promise.race([work(signal), cancelled]).finally(() => {
@@ -47,7 +47,7 @@ export function whileSending(item: OneUpload, work: (signal: AbortSignal) => Pro
 export function endSending(id: number): void {
   sending.get(id)?.scope.abort(new UploadCancelled());
   sending.delete(id);
-  emit('offline-changed');
+  emit('unsent-changed');
 }
 
 /** The name of the lock that a page holds during an upload. */

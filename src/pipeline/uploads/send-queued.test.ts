@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
 import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
-import { heldIds } from './offline-store';
+import { heldIds } from './upload-store';
 import { enqueue, removeQueued, summary } from './queued-uploads';
 import { retry, scan, scanAutomatically, sendNow } from './send-queued';
 

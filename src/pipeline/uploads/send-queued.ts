@@ -2,7 +2,7 @@ import { telemetry, toast } from '../../core';
 import { loadTokens, whenUserLeaves, within } from '../../net';
 import { withLock } from '../../net/lock';
 import { countsAsTry, networkAvailable } from './network';
-import { findUpload, heldIds, listAnew, storeHeld, type OfflineUpload } from './offline-store';
+import { findUpload, heldIds, listAnew, storeHeld, type QueuedUpload } from './upload-store';
 import { isOwn } from '../owner';
 import { pending } from '../minutes/pending-queue';
 import { rereadList } from '../reread-list';
@@ -123,7 +123,7 @@ async function sendDue(stats: ScanStats): Promise<void> {
 type Outcome = 'skipped' | 'delivered' | 'failed' | 'all-failed';
 
 /** Runs `send` for a due item, unless another open page is uploading it. The lock ends with its page. */
-function withUploadLock(listed: OfflineUpload, send: (item: OfflineUpload) => Promise<Outcome>): Promise<Outcome> {
+function withUploadLock(listed: QueuedUpload, send: (item: QueuedUpload) => Promise<Outcome>): Promise<Outcome> {
   const { id } = listed;
   return withLock(lockOf(id), async (isFree) => {
     if (!isFree || runningUpload(listed)) return 'skipped';
@@ -140,7 +140,7 @@ function withUploadLock(listed: OfflineUpload, send: (item: OfflineUpload) => Pr
   });
 }
 
-async function attempt(item: OfflineUpload): Promise<Outcome> {
+async function attempt(item: QueuedUpload): Promise<Outcome> {
   const { id, type, retries } = item;
   try {
     await deliver(item);

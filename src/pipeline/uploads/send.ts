@@ -1,7 +1,7 @@
 import { App, type Recording } from '../../core';
 import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../../net';
 import { injected } from '../../shell';
-import type { ToSend } from './offline-store';
+import type { ToSend } from './upload-store';
 import { isOwn } from '../owner';
 import { longestMs, postRecording, withRenewal } from './post-recording';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';

@@ -3,7 +3,7 @@ import { deletedUser } from '../../net';
 import { listedUnder } from '../../core/records/listed-under';
 import { delivered } from './deliver';
 import { discardNative, discardNativeOf } from './native-recordings';
-import { allUploads } from './offline-store';
+import { allUploads } from './upload-store';
 import { ownQueued, removeQueued } from './queued-uploads';
 import { lastScanStats, scanAutomatically } from './send-queued';
 

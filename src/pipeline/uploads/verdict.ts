@@ -1,6 +1,6 @@
 import { classifyError } from '../../core';
 import { ServiceError } from '../../net';
-import type { StoredUpload } from './offline-store';
+import type { StoredUpload } from './upload-store';
 
 // The meaning of a failed upload.
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
-import { offlineQueue } from '../../pipeline';
+import { uploadQueue } from '../../pipeline';
 import { takeLeftBehind } from './left-behind';
 import { BEAT_MS, uploadKeyOf } from './ownership';
 import { recoverFromPages } from './page-recovery';
@@ -88,10 +88,10 @@ test('closing the page right after the end of a recording doesn’t count as an 
     await db.put('recordings', { id, hasEnded, mimeType: 'audio/webm', clientRef: id, marks: [], draft: '', language: 'zh' });
     await db.put('slices', { id, number: 0, sound: new Blob(['said '.repeat(300)]), seconds: 1 });
     await recoverFromPages();
-    expect(await offlineQueue.holds(id)).toBe(true);
+    expect(await uploadQueue.holds(id)).toBe(true);
     expect(screen.textContent).toBe(hasEnded ? '' : '录音中断，已自动保存查看');
   }
-  for (const { id } of (await offlineQueue.summary()).items) await offlineQueue.delete(id);
+  for (const { id } of (await uploadQueue.summary()).items) await uploadQueue.delete(id);
   screen.remove();
 });
 

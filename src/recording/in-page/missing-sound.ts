@@ -1,6 +1,6 @@
 import { fmtDur, fmtPosition, fmtWhen, showError } from '../../core';
 import { listedUnder } from '../../core/records/listed-under';
-import { isOwn, offlineQueue } from '../../pipeline';
+import { isOwn, uploadQueue } from '../../pipeline';
 import { ifUnowned } from './ownership';
 import { noteUnsaved, unsavedNotes, type Unsaved } from './unsaved-notes';
 
@@ -12,7 +12,7 @@ export async function warnOfLostRecordings(): Promise<void> {
     await ifUnowned(id, async () => {
       noteUnsaved(id);
       // The page may have ended after the upload, but before it deleted the note.
-      if (!listedUnder(id) && !(await offlineQueue.holds(id))) lost.push(unsaved);
+      if (!listedUnder(id) && !(await uploadQueue.holds(id))) lost.push(unsaved);
     });
   }
   if (lost.length > 0) showError('sound-lost', { subOverride: lost.map(textOf).join('') });

@@ -1,6 +1,6 @@
 import { telemetry } from '../../core';
 import { deletedUser } from '../../net';
-import { isOwn, messageOf, offlineQueue } from '../../pipeline';
+import { isOwn, messageOf, uploadQueue } from '../../pipeline';
 import { showRecovered } from '../recovered-toast';
 import { isCapturing } from '../talks';
 import { takeLeftBehind, type LeftBehind } from './left-behind';
@@ -14,7 +14,7 @@ const WAIT_MS = 15_000;
 /** Reported once: some browsers never open the page's database. */
 let hasFailed = false;
 
-/** Moves the recordings of ended pages to the offline queue, at the start and then regularly: another tab may be closed. */
+/** Moves the recordings of ended pages to the upload queue, at the start and then regularly: another tab may be closed. */
 export async function recoverFromPages(): Promise<void> {
   try {
     await warnOfLostRecordings();
@@ -29,13 +29,13 @@ export async function recoverFromPages(): Promise<void> {
 
 async function queue({ notes, sound, seconds, lostSeconds }: LeftBehind, done: () => void): Promise<boolean> {
   // The page ended after queueing the recording and before deleting it here, or the user has deleted their account.
-  if (notes.owner === deletedUser() || (await offlineQueue.holds(notes.clientRef))) {
+  if (notes.owner === deletedUser() || (await uploadQueue.holds(notes.clientRef))) {
     done();
     return false;
   }
   const payload = webPayload(sound, seconds, { ...notes, liveText: notes.draft, clientRef: uploadKeyOf(notes) });
   const copy = { savedSec: () => seconds, drop: done };
-  void offlineQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy });
+  void uploadQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy });
   if (!isOwn(notes.owner)) return false;
   warnOfLostSound(lostSeconds);
   // A page closed during the upload has lost nothing: the user needn't be told.

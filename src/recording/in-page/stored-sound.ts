@@ -106,7 +106,7 @@ export class StoredSound implements RecordersCopy {
     const [savedSec, { id, owner }, { lengthSec, begunAt }] = [this.savedSec(), this.notes, this];
     const isSafe = savedSec === Infinity;
     if (!isSafe || !this.wasSafe) noteUnsaved(id, isSafe ? undefined : { owner, begunAt, savedSec, lengthSec });
-    if (isSafe !== this.wasSafe) emit('offline-changed');
+    if (isSafe !== this.wasSafe) emit('unsent-changed');
     this.wasSafe = isSafe;
   }
 

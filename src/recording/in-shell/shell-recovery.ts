@@ -1,6 +1,6 @@
 import { App, emit, telemetry, toast } from '../../core';
 import { loadTokens, within } from '../../net';
-import { isOwnerless, listedRecordings, messageOf, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../../pipeline';
+import { isOwnerless, listedRecordings, messageOf, uploadQueue, pending, readyClaimReject, recoverableRecordings } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
@@ -73,7 +73,7 @@ async function recoverSessions(): Promise<number> {
     }
   }
   showRecovered(finished);
-  if (unfinished.length > 0) emit('offline-changed');
+  if (unfinished.length > 0) emit('unsent-changed');
   return finished;
 }
 
@@ -85,7 +85,7 @@ let queueFailures = 0;
 async function unqueued(): Promise<RecoverableSession[]> {
   const items = await listedRecordings(FIRST_LIST_MS);
   queueFailures++;
-  const queued = await offlineQueue.nativeIds().catch((error) => {
+  const queued = await uploadQueue.nativeIds().catch((error) => {
     if (queueFailures < MAX_QUEUE_FAILURES) throw error;
     return new Set<string>();
   });
@@ -174,7 +174,7 @@ export async function recoverByHand(item?: RecoverableSession): Promise<boolean>
   if (!item) return false;
   const finished = await finishSession(item);
   if (!finished) toast('还是没能整理成功，请稍后再试');
-  emit('offline-changed');
+  emit('unsent-changed');
   return finished;
 }
 

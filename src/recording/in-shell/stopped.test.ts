@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App, define } from '../../core';
 import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
-import { noteNative, offlineQueue } from '../../pipeline';
+import { noteNative, uploadQueue } from '../../pipeline';
 import type { RecoverableSession } from '../../shell';
 import { noteSession } from '../recording';
 import { RecordingSession } from '../session';
@@ -18,7 +18,7 @@ takeTurnsOnDisk();
 const { KestroNative } = window;
 afterEach(() => void (window.KestroNative = KestroNative));
 beforeEach(async () => {
-  for (const { id } of (await offlineQueue.summary()).items) await offlineQueue.delete(id);
+  for (const { id } of (await uploadQueue.summary()).items) await uploadQueue.delete(id);
 });
 
 test.each([
@@ -57,12 +57,12 @@ test('a queued recording is uploaded once the recorder is free, and its tries un
   saveTokens({ access: 'token' });
   define({ _finishNative: finishUnended, loadList: async () => undefined });
   const payload = { id: 'waits', title: '', duration_sec: 60, client_ref: 'ref', dft: '', unfinished: true };
-  await offlineQueue.enqueue('native', payload, { isUntried: true });
+  await uploadQueue.enqueue('native', payload, { isUntried: true });
   Object.assign(App, { recording: true });
-  for (let minute = 0; minute < 10; minute++) await offlineQueue.scan('periodic');
-  expect((await offlineQueue.summary()).items).toMatchObject([{ retries: 0, failed: false }]);
+  for (let minute = 0; minute < 10; minute++) await uploadQueue.scan('periodic');
+  expect((await uploadQueue.summary()).items).toMatchObject([{ retries: 0, failed: false }]);
   Object.assign(App, { recording: false });
-  await offlineQueue.scan('periodic');
+  await uploadQueue.scan('periodic');
   expect(sent).toEqual(['waits']);
 });
 
@@ -104,7 +104,7 @@ test('a recording whose end was refused, and whose upload then fails, is queued 
   await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
   refuses = false;
   await finishStray(60);
-  expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'one', lastError: 'HTTP 0' }]);
+  expect((await uploadQueue.summary()).items).toMatchObject([{ nativeId: 'one', lastError: 'HTTP 0' }]);
 });
 
 test.each(['the queue', 'its recorder'])('a recording whose end was refused is uploaded only once: %s begins', async (first) => {
@@ -126,7 +126,7 @@ test.each(['the queue', 'its recorder'])('a recording whose end was refused is u
   };
   await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
   refuses = false;
-  const ways = [() => offlineQueue.sendNow('ref'), () => finishStray(60)];
+  const ways = [() => uploadQueue.sendNow('ref'), () => finishStray(60)];
   if (first !== 'the queue') ways.reverse();
   const sending = ways[0]!();
   await vi.waitFor(() => expect(uploadRecording).toHaveBeenCalled());
@@ -135,7 +135,7 @@ test.each(['the queue', 'its recorder'])('a recording whose end was refused is u
   expect(uploadRecording).toHaveBeenCalledOnce();
   answer({ ok: true, status: 200, body: '{"ok":true,"data":{"id":"record"}}' });
   await Promise.all([sending, joined]);
-  await vi.waitFor(async () => expect((await offlineQueue.summary()).items).toEqual([]));
+  await vi.waitFor(async () => expect((await uploadQueue.summary()).items).toEqual([]));
 });
 
 test('when a late answer ends the next recording, both are still uploaded with their own data', async () => {
@@ -205,7 +205,7 @@ test('discarding a stray recording keeps that one back, not the latest with a no
     listRecoverable: async () => ({ items: [...items] }),
   };
   await leaveStray(60);
-  expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'dropped', failed: true }]);
+  expect((await uploadQueue.summary()).items).toMatchObject([{ nativeId: 'dropped', failed: true }]);
 });
 
 const SHORT_REPORTS: [number, string[]][] = [[0, ['one']], [600, []]];

@@ -1,6 +1,6 @@
 import { App, showError, telemetry } from '../../core';
 import { within } from '../../net';
-import { discardNative, messageOf, offlineQueue, pending } from '../../pipeline';
+import { discardNative, messageOf, uploadQueue, pending } from '../../pipeline';
 import type { RecordingSession } from '../session';
 import { nativePayload } from './native-upload';
 import { isOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
@@ -42,7 +42,7 @@ async function keepUnfinished(session: RecordingSession): Promise<void> {
   const { nativeId } = session.capture;
   if (!nativeId) return;
   const { payload, owner } = nativePayload(nativeId, session.seconds(), {}, session);
-  await offlineQueue.enqueue('native', { ...payload, unfinished: true }, { owner, error: '还没有保存完' });
+  await uploadQueue.enqueue('native', { ...payload, unfinished: true }, { owner, error: '还没有保存完' });
 }
 
 /** A recording is only deleted as a mis-tap when the session's clock is as short as the shell's report, which may be wrong. */

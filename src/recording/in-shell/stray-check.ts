@@ -1,5 +1,5 @@
 import { $, showError, toast } from '../../core';
-import { offlineQueue } from '../../pipeline';
+import { uploadQueue } from '../../pipeline';
 import { injected } from '../../shell';
 import { nativePayload } from './native-upload';
 import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
@@ -50,7 +50,7 @@ export async function leaveStray(seconds: number): Promise<void> {
   const info = await stopStray(seconds);
   if (!info.id) return;
   const { payload, owner } = nativePayload(info.id, info.durationSec, info);
-  await offlineQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
+  await uploadQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
 }
 
 let nextCheck = 0;

@@ -41,6 +41,6 @@ export async function finishStray(seconds: number): Promise<void> {
     refuse('stop-fail', '失败', messageOf(error));
   } finally {
     removePlaceholder();
-    emit('offline-changed');
+    emit('unsent-changed');
   }
 }

@@ -3,7 +3,7 @@ import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recording
 import type { Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { whenUserLeaves } from '../../net';
-import { offlineQueue, pending, type PendingEvent } from '../../pipeline';
+import { uploadQueue, pending, type PendingEvent } from '../../pipeline';
 import './processing-card.css';
 
 // The progress of the last recording: transcribing, ready or failed. The pending queue reports it, or a script outside
@@ -106,7 +106,7 @@ function countsOf(record?: Recording): string[] {
 async function retry(recId?: string): Promise<void> {
   if (!recId) {
     dismiss();
-    return void offlineQueue.scan('manual');
+    return void uploadQueue.scan('manual');
   }
   try {
     pending.enqueue(await reprocess(recId, 'everything'));

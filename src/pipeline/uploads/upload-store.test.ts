@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { addUpload, allUploads, editUpload, findUpload, newId, removeUpload, type NewUpload, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, newId, removeUpload, type NewUpload, type QueuedUpload } from './upload-store';
 
 afterEach(() => vi.restoreAllMocks());
 
-const soundOf = (item: OfflineUpload) => (item.type === 'web' ? item.payload.blob : undefined);
+const soundOf = (item: QueuedUpload) => (item.type === 'web' ? item.payload.blob : undefined);
 const web = (payload: object) => ({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload }) as NewUpload;
 
 test('a recording is held and listed even when the browser denies the page a database', async () => {
@@ -24,7 +24,7 @@ test('a failed upload keeps its sound', async () => {
     return result;
   });
   const { put } = IDBObjectStore.prototype;
-  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, item: OfflineUpload) {
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, item: QueuedUpload) {
     const isLost = fromDisk.has(soundOf(item)!);
     return put.call(this, isLost ? { ...item, payload: { ...item.payload, blob: new Blob() } } : item);
   });
@@ -40,7 +40,7 @@ test('a failed upload keeps its sound', async () => {
 test('a recording that is deleted while its sound is copied stays deleted', async () => {
   // As in Safari's private windows, the database refuses blobs: their bytes are copied first.
   const { put } = IDBObjectStore.prototype;
-  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, item: OfflineUpload) {
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, item: QueuedUpload) {
     if (soundOf(item) instanceof Blob) throw new DOMException('no blobs', 'DataCloneError');
     return put.call(this, item);
   });
@@ -78,7 +78,7 @@ test('on a full disk, a failed upload can still be changed', async () => {
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('disk is full', 'QuotaExceededError');
   });
-  const tried = vi.fn(({ retries }: OfflineUpload) => ({ retries: retries + 1, nextRetryAt: 9 }));
+  const tried = vi.fn(({ retries }: QueuedUpload) => ({ retries: retries + 1, nextRetryAt: 9 }));
   await editUpload(id, tried);
   expect(tried).toHaveBeenCalledOnce();
   await editUpload(id, () => ({ failed: true }));

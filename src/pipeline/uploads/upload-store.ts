@@ -29,15 +29,15 @@ export interface StoredUpload {
 
 type Recorded = { type: 'web'; payload: WebUploadPayload } | { type: 'native'; payload: NativeUploadPayload };
 
-export type OfflineUpload = StoredUpload & Recorded;
+export type QueuedUpload = StoredUpload & Recorded;
 
 /** The data that an upload needs, of a stored item or a new one. */
 export type ToSend = Pick<StoredUpload, 'id' | 'userId'> & Recorded;
 
-export type NewUpload = Omit<OfflineUpload, 'id'>;
+export type NewUpload = Omit<QueuedUpload, 'id'>;
 
 interface Schema extends DBSchema {
-  uploads: { key: number; value: OfflineUpload; indexes: { by_next_retry_at: number } };
+  uploads: { key: number; value: QueuedUpload; indexes: { by_next_retry_at: number } };
 }
 
 /** Writing a long recording takes time. */
@@ -54,7 +54,7 @@ async function change() {
 }
 
 interface Held {
-  item: OfflineUpload;
+  item: QueuedUpload;
   writing: Promise<void> | null;
   /** The last write has failed or timed out. */
   isRefused?: true;
@@ -82,7 +82,7 @@ export function addUpload(id: number, item: NewUpload, copy?: RecordersCopy, whe
     copy?.drop();
     whenSafe();
   };
-  held.set(id, { item: { ...item, id } as OfflineUpload, writing: null, copy, release });
+  held.set(id, { item: { ...item, id } as QueuedUpload, writing: null, copy, release });
   return store(id);
 }
 
@@ -100,13 +100,13 @@ async function store(id: number): Promise<boolean> {
   });
 }
 
-async function put(item: OfflineUpload): Promise<void> {
+async function put(item: QueuedUpload): Promise<void> {
   const { store: uploads, done } = await change();
   await Promise.all([uploads.put(item), done]);
   replaceListed(item.id, [withSound(item)]);
 }
 
-async function write(item: OfflineUpload): Promise<void> {
+async function write(item: QueuedUpload): Promise<void> {
   // `putBlob` may take long to copy the sound: an item deleted during that time must not be stored.
   const putHeld = async (blob: StoredBlob) => void (held.has(item.id) && (await put(withSound(item, blob))));
   if (item.type === 'web' && item.payload.blob) await putBlob(item.payload.blob, putHeld);
@@ -115,8 +115,8 @@ async function write(item: OfflineUpload): Promise<void> {
 }
 
 /** The sound may be stored as plain bytes; callers always get a blob. */
-const withSound = (item: OfflineUpload, sound?: StoredBlob) =>
-  ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
+const withSound = (item: QueuedUpload, sound?: StoredBlob) =>
+  ({ ...item, payload: { ...item.payload, blob: sound } }) as QueuedUpload;
 
 /**
  * The `localStorage` key for an item's changes. The stored item itself stays unchanged: writing it again would write all of
@@ -124,8 +124,8 @@ const withSound = (item: OfflineUpload, sound?: StoredBlob) =>
  */
 const changesOf = (id: number) => `kx_upload_${id}`;
 
-function withChanges(stored: OfflineUpload): OfflineUpload {
-  const item = { ...stored, ...loadJson<Partial<StoredUpload>>(changesOf(stored.id)) } as OfflineUpload;
+function withChanges(stored: QueuedUpload): QueuedUpload {
+  const item = { ...stored, ...loadJson<Partial<StoredUpload>>(changesOf(stored.id)) } as QueuedUpload;
   return item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item;
 }
 
@@ -143,19 +143,19 @@ export function savedSec(id: number): number | undefined {
 }
 
 /** The stored items without their sound. Cached, for reading hundreds takes long, and each upload changes the list. */
-let listed: Promise<OfflineUpload[]> = Promise.resolve([]);
+let listed: Promise<QueuedUpload[]> = Promise.resolve([]);
 let isOutdated = true;
 
 /** Reads the disk again with the next list: another open page may have changed it. */
 export const listAnew = () => void (isOutdated = true);
 document.addEventListener('visibilitychange', listAnew);
 
-function replaceListed(id: number, items: OfflineUpload[] = []): void {
+function replaceListed(id: number, items: QueuedUpload[] = []): void {
   listed = listed.then((known) => [...known.filter((one) => one.id !== id), ...items]);
 }
 
 /** Falls back to the last known list, and reads again next time, when the disk doesn't answer. */
-function readList(): Promise<OfflineUpload[]> {
+function readList(): Promise<QueuedUpload[]> {
   const known = listed;
   isOutdated = false;
   const reading = open().then((db) => within(DISK_MS, db.getAll('uploads')));
@@ -166,7 +166,7 @@ function readList(): Promise<OfflineUpload[]> {
 }
 
 /** All items, stored and held, oldest first, without their sound. */
-export async function allUploads(): Promise<OfflineUpload[]> {
+export async function allUploads(): Promise<QueuedUpload[]> {
   if (isOutdated) listed = readList();
   const stored = (await listed).map(withChanges);
   const unsaved = [...held.values()].map(({ item }) => item).filter(({ id }) => !stored.some((one) => one.id === id));
@@ -174,14 +174,14 @@ export async function allUploads(): Promise<OfflineUpload[]> {
 }
 
 /** Rejects while the disk doesn't answer: the list could lack stored items. */
-export async function knownUploads(): Promise<OfflineUpload[]> {
+export async function knownUploads(): Promise<QueuedUpload[]> {
   const uploads = await allUploads();
   if (isOutdated) throw new Error('the disk does not tell what waits');
   return uploads;
 }
 
 /** The present item with its sound; undefined when it is gone or unreadable. */
-export async function findUpload(id: number): Promise<OfflineUpload | undefined> {
+export async function findUpload(id: number): Promise<QueuedUpload | undefined> {
   const heldItem = held.get(id)?.item;
   if (heldItem) return heldItem;
   const reading = open().then((db) => within(DISK_MS, db.get('uploads', id)));
@@ -197,7 +197,7 @@ export async function removeUpload(id: number): Promise<void> {
 }
 
 /** False when the item is gone, or `edit` returns null. */
-export async function editUpload(id: number, edit: (item: OfflineUpload) => Partial<StoredUpload> | null): Promise<boolean> {
+export async function editUpload(id: number, edit: (item: QueuedUpload) => Partial<StoredUpload> | null): Promise<boolean> {
   const item = await findUpload(id);
   const edited = item ? edit(item) : null;
   if (!edited) return false;

@@ -1,6 +1,6 @@
 import { fetchAhead, on, publish } from '../../core';
 import { send } from './first-try';
-import { heldIds } from './offline-store';
+import { heldIds } from './upload-store';
 import { changeQueued, enqueue, holds, nativeIds, removeQueued, soundOf, summary, type EnqueueUpload } from './queued-uploads';
 import { stopSending } from './running-uploads';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
@@ -37,7 +37,7 @@ async function cancel(id: number): Promise<void> {
 }
 
 /** Uploads recordings, and stores failed ones for another try. */
-export const offlineQueue = {
+export const uploadQueue = {
   send,
   enqueue,
   summary,
@@ -54,16 +54,16 @@ export const offlineQueue = {
   scan: async (trigger = 'manual') => (await sender()).scan(trigger),
 };
 
-export function installOfflineQueue(): void {
+export function installUploadQueue(): void {
   publish({
     __kxEnqueueOffline: (type, payload, error, stopped) => enqueue(type, payload, { error, stopped }),
-    __kxScanOffline: offlineQueue.scan,
+    __kxScanOffline: uploadQueue.scan,
     __kxOfflineSummary: summary,
     __kxRetryOffline: async (id) => (await sender()).retry(id),
     __kxCancelOffline: cancel,
     __kxDeleteOffline: deleteUnsent,
   });
-  on('offline-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
+  on('unsent-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
   // Repeats the import until it succeeds: on a bad connection, the first one may fail.
   setInterval(() => fetchAhead(sender).then((part) => part?.scanAutomatically('periodic')), 60_000);
 }
