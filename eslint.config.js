@@ -2,10 +2,14 @@ import { readdirSync } from 'node:fs';
 import tseslint from 'typescript-eslint';
 
 /** A feature may import features before it in this list, none after it. */
-const features = ['legal', 'account', 'search', 'messages', 'pipeline', 'imports', 'recording', 'library', 'detail', 'translation', 'assistant', 'me', 'memory', 'card'];
+const features = [
+  'legal', 'account', 'search', 'messages', 'pipeline', 'imports', 'recording',
+  'library', 'detail', 'translation', 'assistant', 'me', 'memory', 'card',
+];
 
 for (const { name } of readdirSync(new URL('src', import.meta.url), { withFileTypes: true }).filter((entry) => entry.isDirectory())) {
-  if (!['shell', 'net', 'core', ...features].includes(name)) throw new Error(`src/${name}/ has no place among the features in eslint.config.js`);
+  if (['shell', 'net', 'core', ...features].includes(name)) continue;
+  throw new Error(`src/${name}/ has no place among the features in eslint.config.js`);
 }
 
 /** Forbids a folder to import from `forbidden`, and from `inner` anything but its index. */
@@ -13,7 +17,7 @@ function layer(folder, forbidden, inner = []) {
   const patterns = [
     forbidden.length > 0 && {
       regex: `^(\\.\\./)+(${forbidden.join('|')})(/|$)`,
-      message: `${folder}/ must not import this folder: imports point features → core → net → shell, and from a later feature to an earlier one.`,
+      message: `${folder}/ must not import this folder: features import core, net, shell and earlier features.`,
     },
     inner.length > 0 && {
       regex: `^(\\.\\./)+(${inner.join('|')})/(?!index(\\.ts)?$)`,
@@ -29,6 +33,7 @@ export default tseslint.config(
   {
     rules: {
       eqeqeq: 'error',
+      'max-len': ['error', { code: 140, ignoreStrings: true, ignoreTemplateLiterals: true, ignoreRegExpLiterals: true }],
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_', caughtErrors: 'none' }],
     },
   },
@@ -57,7 +62,10 @@ export default tseslint.config(
     files: features.map((feature) => `src/${feature}/**/*.ts`),
     ignores: ['**/*.test.ts'],
     rules: {
-      'no-restricted-globals': ['error', { name: 'fetch', message: 'Ask the service with `read` and `send`; `fetchFile` is for sound and files.' }],
+      'no-restricted-globals': [
+        'error',
+        { name: 'fetch', message: 'Ask the service with `read` and `send`; `fetchFile` is for sound and files.' },
+      ],
     },
   },
   layer('shell', ['net', 'core', ...features]),

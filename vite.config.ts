@@ -23,7 +23,9 @@ const paintSoon: Plugin = {
         .replaceAll('<script type="module"', `<script type="module" ${AGAIN} blocking="render"`)
         .replace(/<link rel="stylesheet"( [^>]*href="\/([^"]+)")>/g, (link, rest: string, file: string) => {
           const styles = bundle?.[file];
-          return styles?.type === 'asset' ? `<style>${String(styles.source).trim()}</style>\n    <link rel="stylesheet" disabled${rest}>` : link;
+          return styles?.type === 'asset'
+            ? `<style>${String(styles.source).trim()}</style>\n    <link rel="stylesheet" disabled${rest}>`
+            : link;
         }),
   },
 };
@@ -85,7 +87,8 @@ export default defineConfig({
             { name: 'app', tags: ['$initial'], priority: 1 },
             {
               // One file per feature, because a module that throws while loading breaks its whole file.
-              name: (id, context) => (isLater(id, (module) => context.getModuleInfo(module)) ? ((!id.endsWith('.css') && featureOf(id)) || 'later') : null),
+              name: (id, context) =>
+                isLater(id, (module) => context.getModuleInfo(module)) ? (!id.endsWith('.css') && featureOf(id)) || 'later' : null,
               debugName: 'later',
             },
             // Modules shared by several screens of a feature.

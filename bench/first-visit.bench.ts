@@ -14,7 +14,13 @@ test('on a slow phone, the record button of a first visit soon answers', async (
   const recording: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     // Nothing is cached.
-    const context = await browser.newContext({ baseURL, permissions: ['microphone'], hasTouch: true, isMobile: true, viewport: { width: 390, height: 844 } });
+    const context = await browser.newContext({
+      baseURL,
+      permissions: ['microphone'],
+      hasTouch: true,
+      isMobile: true,
+      viewport: { width: 390, height: 844 },
+    });
     const page = await context.newPage();
     await person.signInOn(page);
     await page.addInitScript(() => {
@@ -30,7 +36,12 @@ test('on a slow phone, the record button of a first visit soon answers', async (
     });
     const phone = await context.newCDPSession(page);
     await phone.send('Network.enable');
-    await phone.send('Network.emulateNetworkConditions', { offline: false, latency: 150, downloadThroughput: 200_000, uploadThroughput: 200_000 });
+    await phone.send('Network.emulateNetworkConditions', {
+      offline: false,
+      latency: 150,
+      downloadThroughput: 200_000,
+      uploadThroughput: 200_000,
+    });
     await phone.send('Emulation.setCPUThrottlingRate', { rate: 4 });
     await page.goto('/odalen/app/', { waitUntil: 'commit' });
     await page.waitForSelector('[data-proto-state="transcript"].active', { state: 'attached', timeout: 60_000 });

@@ -8,15 +8,24 @@ const many = <Entry>(count: number, entry: (index: number) => Entry) => Array.fr
 const ago = (index: number) => Date.now() - index * 8 * 3_600_000;
 
 const RECORDINGS = many(2000, (index) => ({
-  title: `第 ${index} 次会议`, created_at: new Date(ago(index)).toISOString(), summary: TEXT, people: ['甲', `同事${index % 200}`], topics: [`话题${index % 100}`], todos: [{ title: TEXT }],
+  title: `第 ${index} 次会议`,
+  created_at: new Date(ago(index)).toISOString(),
+  summary: TEXT,
+  people: ['甲', `同事${index % 200}`],
+  topics: [`话题${index % 100}`],
+  todos: [{ title: TEXT }],
 }));
 /** The service's other data after five years. */
 const YEARS = {
-  'workspace/runs': { runs: many(2000, (index) => ({ record_title: TEXT, role: 'pm', status: 'done', created_at: ago(index), final_message: TEXT })) },
+  'workspace/runs': {
+    runs: many(2000, (index) => ({ record_title: TEXT, role: 'pm', status: 'done', created_at: ago(index), final_message: TEXT })),
+  },
   'workspace/calendar': { events: many(1000, () => ({ title: TEXT, when: '周四下午 3:30', with_who: ['甲'], note: TEXT })) },
   'workspace/artifacts': { artifacts: many(1000, (index) => ({ path: `notes/${index}.md`, kind: 'notes', size: 900, mtime: ago(index) })) },
   preferences: { preferences: many(3000, (id) => ({ id, kind: 'critic_rule', source: 'manual', statement: TEXT })) },
-  commitments: { commitments: many(200, (id) => ({ id: `${id}`, person_name: '甲', content: TEXT, due: '2024-03-01', status: 'overdue' })) },
+  commitments: {
+    commitments: many(200, (id) => ({ id: `${id}`, person_name: '甲', content: TEXT, due: '2024-03-01', status: 'overdue' })),
+  },
 };
 const SCREENS = [
   'talk', 'talk-text', 'talk-records', 'agent', 'chat', 'todohub', 'projects', 'calendar', 'artifacts', 'runs', 'timeline', 'health',
@@ -37,7 +46,8 @@ async function tasksFor(browser: Browser, page: Page, something: () => Promise<u
   await browser.startTracing(page, { categories: ['toplevel'] });
   await something();
   const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] };
-  const isMain = ({ pid, tid }: TraceEvent) => traceEvents.some((event) => event.args.name === 'CrRendererMain' && event.pid === pid && event.tid === tid);
+  const isMain = ({ pid, tid }: TraceEvent) =>
+    traceEvents.some((event) => event.args.name === 'CrRendererMain' && event.pid === pid && event.tid === tid);
   return traceEvents.filter((event) => event.name.endsWith('RunTask') && isMain(event)).map(({ tdur = 0 }) => tdur / 1000);
 }
 
@@ -51,7 +61,8 @@ const show = (page: Page, view: string) => page.evaluate((name) => {
 
 test('after all long lists, screens change as on a fresh page', async ({ browser, page, person, site }) => {
   person.has(...RECORDINGS);
-  for (const [path, data] of Object.entries(YEARS)) site.service.faults.add({ path, status: 200, body: JSON.stringify({ ok: true, data }) });
+  for (const [path, data] of Object.entries(YEARS))
+    site.service.faults.add({ path, status: 200, body: JSON.stringify({ ok: true, data }) });
   await person.open();
   // Prefetching isn't measured.
   await page.waitForLoadState('networkidle');

@@ -29,7 +29,9 @@ function memory(profile: string): number {
     try {
       const status = readFileSync(`/proc/${pid}/status`, 'utf8');
       const read = (field: string) => Number(new RegExp(`^${field}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0);
-      return [{ pid: Number(pid), parent: read('PPid'), bytes: read('RssAnon') * 1024, command: readFileSync(`/proc/${pid}/cmdline`, 'utf8') }];
+      return [
+        { pid: Number(pid), parent: read('PPid'), bytes: read('RssAnon') * 1024, command: readFileSync(`/proc/${pid}/cmdline`, 'utf8') },
+      ];
     } catch {
       return [];
     }

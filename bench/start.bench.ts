@@ -42,7 +42,9 @@ test('cached rows are there before any answer, nearly as early as in a static pa
   // A file of the site, because routed pages aren't cached.
   writeFileSync(COPY, markup);
   site.service.faults.add({ path: '*', delayMs: 1000 });
-  await page.addInitScript(() => requestAnimationFrame(() => (window.firstRows = document.querySelectorAll('.phone-rec-list .kx-rl-row').length)));
+  await page.addInitScript(() =>
+    requestAnimationFrame(() => (window.firstRows = document.querySelectorAll('.phone-rec-list .kx-rl-row').length)),
+  );
 
   const app: number[] = [];
   const copy: number[] = [];

@@ -99,7 +99,8 @@ test('news is told over an open sheet, and after the answer to a question', asyn
   const heard = await listen(page);
   await person.open();
   await page.waitForFunction(() => '_showSheet' in window.__kx_app);
-  const tell = (text: string) => page.evaluate((news) => (window as unknown as { kxWalletToast(text: string): void }).kxWalletToast(news), text);
+  type Shell = { kxWalletToast(text: string): void };
+  const tell = (text: string) => page.evaluate((news) => (window as unknown as Shell).kxWalletToast(news), text);
   await page.evaluate(() => window.__kx_app._showSheet('内容', '标题'));
   await tell('表单之上');
   await expect.poll(async () => (await heard()).said).toEqual(['表单之上']);

@@ -4,7 +4,7 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** Vite's configuration imports the local service in TypeScript, which needs this loader. The second line hides Vite's hint about another one. */
+/** Loader for Vite's configuration, which imports TypeScript modules. The second line hides Vite's hint about another one. */
 export const CONFIG_LOADER = ['--configLoader', 'bundle'];
 process.env.VITE_CONFIG_NATIVE_IGNORE_WARNING = 'true';
 
@@ -47,7 +47,8 @@ export function ensureBrowser() {
   const mayInstall = !process.env.CHROMIUM_PATH && process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
   const hasFonts = () => spawnSync('sh', ['-c', 'fc-list :lang=zh | grep -q .']).status === 0;
   if (mayInstall && (!findBrowser()?.endsWith(BROWSERS[0]) || !hasFonts())) {
-    const install = (...words) => spawnSync('apt-get', words, { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
+    const install = (...words) =>
+      spawnSync('apt-get', words, { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
     install('update', '-qq');
     install('install', '-y', '-qq', BROWSERS[0], 'fonts-noto-cjk', 'fontconfig');
   }

@@ -45,7 +45,8 @@ const FEATURES = [
   feature(() => import('./prefetch'), ({ prefetchScreens }) => prefetchScreens()),
   feature(() => import('./pipeline/uploads/published-limits'), ({ publishUploadLimits }) => publishUploadLimits()),
   feature(() => import('./legacy-names'), ({ publishLegacyNames }) => publishLegacyNames()),
-  feature(() => import('./core/legacy'), ({ addLegacy }) => addLegacy({ id: 'legacy', place: '.phone-screen-content', part: () => import('./legacy') })),
+  feature(() => import('./core/legacy'), ({ addLegacy }) =>
+    addLegacy({ id: 'legacy', place: '.phone-screen-content', part: () => import('./legacy') })),
 ];
 
 const PATIENCE_MS = 2000;

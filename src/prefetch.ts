@@ -16,7 +16,8 @@ const PARTS: (() => Promise<unknown>)[] = [
   () => import('./detail/report/report-sheet'),
 ];
 
-const whenIdle = () => new Promise<void>((resolve) => ('requestIdleCallback' in window ? requestIdleCallback(() => resolve()) : setTimeout(resolve, 200)));
+const whenIdle = () =>
+  new Promise<void>((resolve) => ('requestIdleCallback' in window ? requestIdleCallback(() => resolve()) : setTimeout(resolve, 200)));
 
 const AGAIN_MS = 10_000;
 

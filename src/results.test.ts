@@ -16,7 +16,9 @@ function text(template: unknown): string {
 /** What is listed when the service answers with these data; what isn't named finds nothing. */
 async function found(query: string, records: Recording[], answers: { [address: string]: object }): Promise<string[][]> {
   App.records = records;
-  vi.spyOn(window, 'fetch').mockImplementation(async (address) => Response.json({ ok: true, data: answers[String(address).split('?')[0]!] }));
+  vi.spyOn(window, 'fetch').mockImplementation(async (address) =>
+    Response.json({ ok: true, data: answers[String(address).split('?')[0]!] }),
+  );
   const sections = await Promise.all(RESULTS.map(async ({ heading, find }) => ({ heading, rows: await find(query) })));
   return sections
     .filter(({ rows }) => rows.length > 0)
@@ -27,7 +29,10 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
   [
     'a recording that both know is listed once, its decisions besides',
     '预算',
-    [{ id: '1', title: '预算会', decisions: ['预算减半'] }, { id: '2', metadata: { people: ['预算员'] } }],
+    [
+      { id: '1', title: '预算会', decisions: ['预算减半'] },
+      { id: '2', metadata: { people: ['预算员'] } },
+    ],
     { [API.search]: { hits: [{ id: '1', title: '预算会', summary: '谈钱', score: 0.5, start_sec: 0 }] } },
     [['录音', '预算会 |  00:00 · 谈钱 · score 0.5', '未命名 | 本机', '决策：预算减半 | 预算会 · 纪要·决策']],
   ],
@@ -35,7 +40,21 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
     'translations show the part that fits',
     'hello',
     [],
-    { [API.translateSessions]: { items: [{ id: 't', kind: 'listen', lang_pair: 'zh:en', segments: [{ src: '不', dst: 'no' }, { src: ' 你好 ', dst: 'Hello' }] }] } },
+    {
+      [API.translateSessions]: {
+        items: [
+          {
+            id: 't',
+            kind: 'listen',
+            lang_pair: 'zh:en',
+            segments: [
+              { src: '不', dst: 'no' },
+              { src: ' 你好 ', dst: 'Hello' },
+            ],
+          },
+        ],
+      },
+    },
     [['翻译', '[同传] 未命名会话 | zh:en · 你好 · Hello']],
   ],
   [
@@ -43,11 +62,21 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
     'LI',
     [],
     {
-      [API.wsTodos]: { todos: [{ title: 'call', owner: 'Li', risk_level: 'L1', record_title: 'x', due: '周五' }, { title: 'list', record_title: 'y' }, { title: 'other' }] },
+      [API.wsTodos]: {
+        todos: [
+          { title: 'call', owner: 'Li', risk_level: 'L1', record_title: 'x', due: '周五' },
+          { title: 'list', record_title: 'y' },
+          { title: 'other' },
+        ],
+      },
       [API.wsArtifacts()]: { artifacts: [{ filename: 'list.md', path: 'a/list.md', kind: 'doc' }, { path: 'li' }] },
       [API.aggPeople]: { people: [{ name: 'Li', meetings: 2, mentions: 3 }, {}] },
     },
-    [['待办', 'call | L1 · x · 截止 周五', 'list | y'], ['产出', 'list.md | 产出 · doc'], ['人物', 'Li | 2 次会议 · 3 次提及']],
+    [
+      ['待办', 'call | L1 · x · 截止 周五', 'list | y'],
+      ['产出', 'list.md | 产出 · doc'],
+      ['人物', 'Li | 2 次会议 · 3 次提及'],
+    ],
   ],
   ['characters of a pattern are characters', '.*', [{ id: '1', title: 'abc' }], {}, []],
 ])('%s', async (_, query, records, answers, expected) => expect(await found(query, records, answers)).toEqual(expected));

@@ -18,7 +18,9 @@ const documents = new Marked({
         return width > 1 ? ` colspan="${width}"` : '';
       };
       const cells = (row: Tokens.TableCell[], tag: string, label: (index: number) => string) =>
-        row.map((cell, index) => cell.text && `<${tag}${label(index)}${span(row, index)}>${this.parser.parseInline(cell.tokens)}</${tag}>`).join('');
+        row
+          .map((cell, index) => cell.text && `<${tag}${label(index)}${span(row, index)}>${this.parser.parseInline(cell.tokens)}</${tag}>`)
+          .join('');
       const labels = header.map(({ text }) => ` data-l="${text}"`);
       return `<table><tr class="od-thead-row">${cells(header, 'th', () => '')}</tr>${rows
         .map((row) => `<tr>${cells(row, 'td', (index) => labels[index]!)}</tr>`)
@@ -32,8 +34,15 @@ export function renderLegalPage(name: string, env: { [variable: string]: string 
   const operator = operatorOf(env);
   const [, head = '', text = ''] = read(`documents/${name}.md`).split(/^---$/m);
   const about = Object.fromEntries(head.trim().split('\n').map((line) => line.split(': ') as [string, string]));
-  const filled = (value: string) => value.replace(/\{(\w+)\}/g, (_, key: string) => (key === 'licenses' ? licenses() : (operator[key] ?? '')));
-  const dates = [about.effective && `生效日期：${about.effective}`, about.updated && `更新日期：${about.updated}`, about.version && `版本 v${about.version}`].filter(Boolean).join(' · ');
+  const filled = (value: string) =>
+    value.replace(/\{(\w+)\}/g, (_, key: string) => (key === 'licenses' ? licenses() : (operator[key] ?? '')));
+  const dates = [
+    about.effective && `生效日期：${about.effective}`,
+    about.updated && `更新日期：${about.updated}`,
+    about.version && `版本 v${about.version}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
   return `<!doctype html>
 <html lang="zh-CN">
 <head>

@@ -17,7 +17,9 @@ export function offlineWorker(): Plugin {
         // Files that only legacy surfaces need aren't cached.
         const isLegacy = (module: string) => /\/src\/(.+\/)?legacy(\.\w+|\/.+)$/.test(module) && !module.endsWith('/core/legacy/index.ts');
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        const legacy = chunks.filter(({ facadeModuleId, moduleIds }) => isLegacy(facadeModuleId ?? '') || (moduleIds.length > 0 && moduleIds.every(isLegacy)));
+        const legacy = chunks.filter(
+          ({ facadeModuleId, moduleIds }) => isLegacy(facadeModuleId ?? '') || (moduleIds.length > 0 && moduleIds.every(isLegacy)),
+        );
         const stylesOf = (of: typeof chunks) => of.flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])]);
         // Styles of legacy surfaces are cached if a visible screen shares them.
         const needed = new Set(stylesOf(chunks.filter((chunk) => !legacy.includes(chunk))));

@@ -10,8 +10,20 @@ export { fetchAhead } from '../net/fetch-ahead';
 export { activeView, navigateTo } from './places/navigation';
 export type * from './records';
 export {
-  countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isOpening, isProcessing, openRecord, RecordingList, recordings, reprocess,
-  stateOf, timeOf,
+  countOf,
+  hasMinutes,
+  isArchivedTranslation,
+  isFailed,
+  isListFresh,
+  isNoSpeech,
+  isOpening,
+  isProcessing,
+  openRecord,
+  RecordingList,
+  recordings,
+  reprocess,
+  stateOf,
+  timeOf,
 } from './records';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';

@@ -46,7 +46,8 @@ async function readThrough(input: Input, init: KestroInit): Promise<Response> {
 
 /** Reads are repeated once after a gateway error or a failure, unless their caller repeats them. Everything else has one try. */
 export async function fetchWithRetry(input: Input, init: KestroInit = {}): Promise<Response> {
-  if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init)) || isWork(requestUrl(input))) return boundedOriginalFetch(input, init);
+  if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init)) || isWork(requestUrl(input)))
+    return boundedOriginalFetch(input, init);
   if (init.__kestroOnce) return readThrough(input, init);
   try {
     const response = await readThrough(input, init);

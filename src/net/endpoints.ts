@@ -25,7 +25,8 @@ export const API = {
   recordViewLanguage: (id: string) => path('records', id, 'view-lang'),
   recordMinutesIn: (id: string) => path('records', id, 'translate'),
   recordTranscriptIn: (id: string) => path('records', id, 'transcript-translate'),
-  recordFile: (id: string, wanted: { format: string; sections: string; sub_lang?: string }) => path('records', id, 'export') + query(wanted),
+  recordFile: (id: string, wanted: { format: string; sections: string; sub_lang?: string }) =>
+    path('records', id, 'export') + query(wanted),
   exportAgain: (job: string, how: 'refresh' | 'retry') => path('exports', job, how),
   recordClearRejected: (id: string) => path('records', id, 'action-ledger', 'clear-rejected'),
   recordLink: (id: string) => path('records', id, 'link'),
@@ -49,11 +50,14 @@ export const API = {
   /** `anew` has the service compute it again, which can take minutes. */
   aggInsight(days: 7 | 30, anew = false): string {
     const force = anew ? 1 : undefined;
-    return days === 7 ? path('aggregates', 'personal-insight') + query({ window_days: 7, force }) : path('aggregates', 'monthly-report') + query({ force });
+    return days === 7
+      ? path('aggregates', 'personal-insight') + query({ window_days: 7, force })
+      : path('aggregates', 'monthly-report') + query({ force });
   },
   /** `person` is always present, if need be empty. */
   timeTravel: (person?: string, topic?: string, days = 365) =>
-    `${path('aggregates', 'time-travel')}?person=${encodeURIComponent(person ?? '')}${topic ? `&topic=${encodeURIComponent(topic)}` : ''}&window_days=${days}`,
+    path('aggregates', 'time-travel') +
+    `?person=${encodeURIComponent(person ?? '')}${topic ? `&topic=${encodeURIComponent(topic)}` : ''}&window_days=${days}`,
 
   agentTools: path('agent', 'tools'),
   agentRuns: path('agent', 'runs'),
@@ -97,7 +101,8 @@ export const API = {
   conflictsList: path('conflicts') + query({ status: 'pending' }),
   conflictResolve: (id: string) => path('conflicts', id, 'resolve'),
   conflictDismiss: (id: string) => path('conflicts', id, 'dismiss'),
-  prefList: (kind?: string, muted?: boolean) => path('preferences') + query({ kind: unlessAll(kind), include_muted: muted ? 1 : undefined }),
+  prefList: (kind?: string, muted?: boolean) =>
+    path('preferences') + query({ kind: unlessAll(kind), include_muted: muted ? 1 : undefined }),
   prefCreate: path('preferences'),
   prefUpdate: (id: string) => path('preferences', id),
   prefDelete: (id: string) => path('preferences', id),

@@ -60,7 +60,11 @@ export interface StreamOptions {
 }
 
 /** Requests a streamed answer and yields its events. Leaving the loop early closes the connection. */
-export async function* streamEvents(path: string, body: object, { signal, idempotencyKey = newKey() }: StreamOptions = {}): AsyncGenerator<StreamEvent> {
+export async function* streamEvents(
+  path: string,
+  body: object,
+  { signal, idempotencyKey = newKey() }: StreamOptions = {},
+): AsyncGenerator<StreamEvent> {
   const end = beginWork();
   try {
     yield* parseEvents(await openStream(path, body, idempotencyKey, signal), signal);

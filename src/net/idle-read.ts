@@ -3,7 +3,10 @@ import { KestroTimeoutError } from './timeouts';
 const STREAM_MS = 60_000;
 
 /** Reads one chunk of a body. Cancels the stream when nothing comes for `ms`. */
-export async function readWithIdleTimeout<Chunk>(reader: ReadableStreamDefaultReader<Chunk>, ms = STREAM_MS): Promise<ReadableStreamReadResult<Chunk>> {
+export async function readWithIdleTimeout<Chunk>(
+  reader: ReadableStreamDefaultReader<Chunk>,
+  ms = STREAM_MS,
+): Promise<ReadableStreamReadResult<Chunk>> {
   const limit = Math.max(1000, Number(ms) || STREAM_MS);
   let timer = 0;
   const silent = new Promise<never>((_, reject) => {

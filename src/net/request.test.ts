@@ -64,7 +64,12 @@ describe('second tries', () => {
 });
 
 test('a read that hangs is sent anew each time the network returns, in its second try too', async () => {
-  const answers = [() => new Response('', { status: 503 }), () => new Promise<never>(() => undefined), () => new Promise<never>(() => undefined), () => new Response('there')];
+  const answers = [
+    () => new Response('', { status: 503 }),
+    () => new Promise<never>(() => undefined),
+    () => new Promise<never>(() => undefined),
+    () => new Response('there'),
+  ];
   service.answer = () => answers[service.calls.length - 1]!();
   const reading = patchedFetch(path);
   for (const calls of [2, 3]) {
@@ -165,7 +170,8 @@ test('what is read after a change is never an answer from before it', async () =
   expect(late).toHaveLength(2);
 });
 
-const signIn = (id: string) => saveTokens({ access: `token of ${id}`, access_exp_sec: nowSec() + 3600, refresh: id, refresh_exp_sec: nowSec() + 9000, user: { id } });
+const signIn = (id: string) =>
+  saveTokens({ access: `token of ${id}`, access_exp_sec: nowSec() + 3600, refresh: id, refresh_exp_sec: nowSec() + 9000, user: { id } });
 
 test('who has left gets no answer any more, and nobody else goes on with it', async () => {
   signIn('A');

@@ -15,7 +15,8 @@ export async function patchedFetch(input: Input, init: KestroInit = {}): Promise
   if (isAuthEndpoint(url)) return fetchWithRetry(target, withAppKey(target, init));
   if (requestMethod(target, init) === 'GET') {
     if (performance.now() < rateCooldownUntil) return rateLimitedResponse();
-    if (!(target instanceof Request) && !init.signal) return coalesceGet(`${loadTokens().access} ${url}`, () => sendKestroApi(target, init));
+    if (!(target instanceof Request) && !init.signal)
+      return coalesceGet(`${loadTokens().access} ${url}`, () => sendKestroApi(target, init));
     return sendKestroApi(target, init);
   }
   // Reads begun before this change may return the old state: later reads must not share them.

@@ -58,7 +58,10 @@ export async function read<Data extends object>(address: string, { retries = 1, 
 }
 
 export interface SendOptions extends Pick<AskOptions, 'signal' | 'timeoutMs'> {
-  /** Idempotency key: the same in each try, so that the service acts once. Browsers also repeat requests by themselves on a dead connection. */
+  /**
+   * Idempotency key: the same in each try, so that the service acts once. Browsers also repeat requests by themselves on a
+   * dead connection.
+   */
   key?: string;
 }
 
@@ -81,7 +84,9 @@ const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined
 });
 
 async function dataOf<Data extends object>(ask: () => Promise<Response>): Promise<Data> {
-  const [response, reply] = await whileUserStays(ask().then(async (response) => [response, await readEnvelope<Data>(response)] as const)).catch((error: unknown) => {
+  const [response, reply] = await whileUserStays(
+    ask().then(async (response) => [response, await readEnvelope<Data>(response)] as const),
+  ).catch((error: unknown) => {
     throw new ServiceError(String(error), 0, undefined, { cause: error });
   });
   // The sign-in endpoints reply without an envelope: data and message are beside `ok`.

@@ -24,4 +24,5 @@ export const asBlob = (stored: StoredBlob): Blob => (stored instanceof Blob ? st
  * A copy that stays readable after its database entry is deleted or overwritten. In Safari, the stored blob itself
  * doesn't, nor does a blob made of it.
  */
-export const copyOf = async (stored: StoredBlob): Promise<Blob> => new Blob([stored instanceof Blob ? await stored.arrayBuffer() : stored.bytes], { type: stored.type });
+export const copyOf = async (stored: StoredBlob): Promise<Blob> =>
+  new Blob([stored instanceof Blob ? await stored.arrayBuffer() : stored.bytes], { type: stored.type });

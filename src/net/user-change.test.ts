@@ -37,7 +37,8 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   signIn('anna');
   expect(cleared).toHaveBeenCalledTimes(0);
   // Written by parts of the page that the next sign-in may be sooner than.
-  for (const key of ['of anna: typed', 'od_text_history', 'kx_refl_week', 'kx_profile_x_anna', 'od_talk_unsaved']) localStorage.setItem(key, '"a"');
+  for (const key of ['of anna: typed', 'od_text_history', 'kx_refl_week', 'kx_profile_x_anna', 'od_talk_unsaved'])
+    localStorage.setItem(key, '"a"');
   const kept = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key) === '"a"').sort();
   expire();
   signIn('ben');

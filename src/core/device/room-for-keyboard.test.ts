@@ -8,7 +8,13 @@ import { makeRoomForKeyboard } from './room-for-keyboard';
 const KEYBOARD_PX = 336;
 
 test('where the keyboard covers the page, frame and sheets end above it; an enlarged page stays as it is', () => {
-  render(html`<main></main><div class="overlay sheet-mask" data-kx-overlay><div class="sheet" style="animation: none"><p style="height: 2000px"></p></div></div>`, document.body);
+  render(
+    html`<main></main>
+      <div class="overlay sheet-mask" data-kx-overlay>
+        <div class="sheet" style="animation: none"><p style="height: 2000px"></p></div>
+      </div>`,
+    document.body,
+  );
   // The test's own page is at least as high as the screen.
   document.body.style.minHeight = '0';
   const visible = Object.assign(new EventTarget(), { height: innerHeight, scale: 1 });

@@ -18,7 +18,8 @@ const RULES: readonly [kind: ErrorKind, pattern: RegExp, scope?: Scope][] = [
   ['asr-failed', /转写(服务)?失败|ASR.*failed|transcri(be|ption).*failed|speech.*service.*unavailable/is],
   ['translation-failed', /empty\s+translation|translation.*empty|译文.*为空|没有.*译文/is, 'translation'],
   ['translation-empty', /text\s+required|empty\s+input|输入.*为空|没有可翻译/is, 'translation'],
-  ['network', /HTTP\s+\d|fetch|network|timeout|aborted|load\s+failed|unable\s+to\s+resolve\s+host|no\s+address\s+associated|connect|socket|ENET|EHOST|网络|超时/i],
+  ['network', /HTTP\s+\d|fetch|network|timeout|aborted|load\s+failed|connect|socket|ENET|EHOST|网络|超时/i],
+  ['network', /unable\s+to\s+resolve\s+host|no\s+address\s+associated/i],
 ];
 
 /** The kind of a failure by its message. Every value has one. */

@@ -7,7 +7,8 @@ import { kxLoader } from './loader-bar';
 /** Fetched with the first toast, to keep the first bundle small. */
 const toasts = () => fetchAhead(() => import('./result-toasts'));
 
-export const showReadyToast = (recordId: string, hasMinutes = true) => void toasts().then((code) => code?.showReadyToast(recordId, hasMinutes));
+export const showReadyToast = (recordId: string, hasMinutes = true) =>
+  void toasts().then((code) => code?.showReadyToast(recordId, hasMinutes));
 export const showFailToast = (recordId: string) => void toasts().then((code) => code?.showFailToast(recordId));
 
 declare global {

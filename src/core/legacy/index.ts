@@ -68,13 +68,21 @@ async function enter(part: () => Promise<Screen>, visit: Visit): Promise<void> {
 }
 
 /** An operation whose module is imported on the first call. */
-export function fetched<Args extends unknown[], Result>(load: () => Promise<(...args: Args) => Result | Promise<Result>>): (...args: Args) => Promise<Result> {
+export function fetched<Args extends unknown[], Result>(
+  load: () => Promise<(...args: Args) => Result | Promise<Result>>,
+): (...args: Args) => Promise<Result> {
   return async (...args) => (await load())(...args);
 }
 
-type Fetched<Module> = { [Name in keyof Module]: Module[Name] extends (...args: infer Args) => infer Result ? (...args: Args) => Promise<Awaited<Result>> : never };
+type Fetched<Module> = {
+  [Name in keyof Module]: Module[Name] extends (...args: infer Args) => infer Result ? (...args: Args) => Promise<Awaited<Result>> : never;
+};
 
 /** `fetched` for several operations of one module. */
-export function fetchedAll<Module extends object, Name extends keyof Module & string>(load: () => Promise<Module>, ...names: Name[]): Pick<Fetched<Module>, Name> {
-  return Object.fromEntries(names.map((name) => [name, fetched(async () => (await load())[name] as () => unknown)])) as Pick<Fetched<Module>, Name>;
+export function fetchedAll<Module extends object, Name extends keyof Module & string>(
+  load: () => Promise<Module>,
+  ...names: Name[]
+): Pick<Fetched<Module>, Name> {
+  const operations = names.map((name) => [name, fetched(async () => (await load())[name] as () => unknown)]);
+  return Object.fromEntries(operations) as Pick<Fetched<Module>, Name>;
 }

@@ -35,8 +35,13 @@ export function enter(visit: Visit): void {
     const [sign, text] = DISPLAY[view] ?? ['·', '待机中'];
     return html`<p class="card-oled"><span class="oled-ico">${sign}</span> <span class="oled-text">${written || text}</span></p>
       <div class="proto-pills">
-        ${Object.entries(PILLS).map(([name, label]) => html`<button type="button" class="chip proto-pill ${name === view ? 'accent' : ''}" data-proto-go=${name}>${label}</button>`)}
-        <button type="button" class="chip proto-pill" id="kx-search-trigger" @click=${() => App.openGlobalSearch()}>全局搜索 <kbd>K</kbd></button>
+        ${Object.entries(PILLS).map(
+          ([name, label]) =>
+            html`<button type="button" class="chip proto-pill ${name === view ? 'accent' : ''}" data-proto-go=${name}>${label}</button>`,
+        )}
+        <button type="button" class="chip proto-pill" id="kx-search-trigger" @click=${() => App.openGlobalSearch()}>
+          全局搜索 <kbd>K</kbd>
+        </button>
         <button type="button" class="chip proto-pill" id="kx-help-trigger" @click=${() => App.showHelp()}>帮助</button>
       </div>`;
   }, 'view-entered');

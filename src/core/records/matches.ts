@@ -3,6 +3,13 @@ import type { Recording } from './recording';
 
 /** Searches a recording on the device, for searches without a network. */
 export function matches({ title, transcript, summary, tags, people, metadata }: Recording, words: string): boolean {
-  const places = [title, transcript, summary, tags?.join(' '), people && JSON.stringify(people), metadata?.people && JSON.stringify(metadata.people)];
+  const places = [
+    title,
+    transcript,
+    summary,
+    tags?.join(' '),
+    people && JSON.stringify(people),
+    metadata?.people && JSON.stringify(metadata.people),
+  ];
   return places.some((place) => contains(place, words));
 }

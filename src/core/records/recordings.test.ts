@@ -42,7 +42,15 @@ test.each<[string, Omit<Recording, 'id'>, Omit<Recording, 'id'>, 'failed' | 'wor
 });
 
 test('what a new answer says as before stays the same to those who have drawn it', () => {
-  const read = (speaker: string) => recordings.put({ id: 'a', segments: [{ text: '好', speaker: '甲' }, { text: '对', speaker }], metadata: { marks: [3], view_lang: speaker } });
+  const read = (speaker: string) =>
+    recordings.put({
+      id: 'a',
+      segments: [
+        { text: '好', speaker: '甲' },
+        { text: '对', speaker },
+      ],
+      metadata: { marks: [3], view_lang: speaker },
+    });
   const before = read('乙');
   const same = read('乙');
   expect(same).not.toBe(before);

@@ -159,7 +159,12 @@ const listed = new RecordingList();
 
 /** `App.records` and `App.activeRecord` read and write the copies above. */
 Object.defineProperties(App, {
-  records: { get: () => listed.records, set: (records: Recording[]) => void (listed.records = records), enumerable: true, configurable: true },
+  records: {
+    get: () => listed.records,
+    set: (records: Recording[]) => void (listed.records = records),
+    enumerable: true,
+    configurable: true,
+  },
   activeRecord: {
     get: () => (App.activeId !== null && recordings.isRead(App.activeId) ? recordings.get(App.activeId)! : null),
     set(recording: Recording | null) {

@@ -10,8 +10,11 @@ const REPROCESS_MS = 60_000;
  * rejects when the service refuses.
  */
 export async function reprocess(id: string, what: 'minutes' | 'everything'): Promise<Recording> {
-  const answer = await send<Recording>('POST', FIRST_API.recordReprocess(id), what === 'minutes' ? { summary_only: true } : {}, { timeoutMs: REPROCESS_MS });
+  const body = what === 'minutes' ? { summary_only: true } : {};
+  const answer = await send<Recording>('POST', FIRST_API.recordReprocess(id), body, { timeoutMs: REPROCESS_MS });
   // A reply without minutes keeps the old ones.
-  recordings.amend(id, ({ summary, decisions, todos }) => (hasMinutes(answer) || isProcessing(answer) ? answer : { ...answer, summary, decisions, todos }));
+  recordings.amend(id, ({ summary, decisions, todos }) =>
+    hasMinutes(answer) || isProcessing(answer) ? answer : { ...answer, summary, decisions, todos },
+  );
   return { ...answer, id };
 }

@@ -31,9 +31,16 @@ describe('days, seen on a Wednesday at ten', () => {
 test('yesterday is a day of the calendar, also when the clocks change', async () => {
   await cdp().send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' });
   // The 25th of October 2026 has 25 hours there, the 29th of March 23.
-  for (const [now, yesterday, before] of [['2026-10-26T23:30', '2026-10-25T00:10', '2026-10-24T23:50'], ['2026-03-30T00:30', '2026-03-29T23:50', '2026-03-28T23:50']]) {
+  for (const [now, yesterday, before] of [
+    ['2026-10-26T23:30', '2026-10-25T00:10', '2026-10-24T23:50'],
+    ['2026-03-30T00:30', '2026-03-29T23:50', '2026-03-28T23:50'],
+  ]) {
     vi.useFakeTimers({ now: new Date(now!) });
-    expect([fmtDayLabel(yesterday), fmtDate(yesterday), fmtDate(before)]).toEqual(['昨天', '昨天', `${new Date(before!).getMonth() + 1}月${new Date(before!).getDate()}日`]);
+    expect([fmtDayLabel(yesterday), fmtDate(yesterday), fmtDate(before)]).toEqual([
+      '昨天',
+      '昨天',
+      `${new Date(before!).getMonth() + 1}月${new Date(before!).getDate()}日`,
+    ]);
   }
   await cdp().send('Emulation.setTimezoneOverride', { timezoneId: '' });
 });

@@ -20,7 +20,8 @@ function changeOf(before: string, text: string): Change {
 function joinPiece(before: string, corrected: string, now: string): string | undefined {
   if (corrected === before || corrected === now) return now;
   if (now === before) return corrected;
-  const [first, second] = [changeOf(before, corrected), changeOf(before, now)].sort((one, other) => one.from - other.from) as [Change, Change];
+  const changes = [changeOf(before, corrected), changeOf(before, now)];
+  const [first, second] = changes.sort((one, other) => one.from - other.from) as [Change, Change];
   if (first.to >= second.from) return undefined;
   return first.text.slice(0, first.text.length - (before.length - first.to)) + second.text.slice(first.to);
 }
@@ -62,7 +63,8 @@ export function joined({ text, corrects }: Correction, now: string): Joined {
   const result: Joined = { mine: '', theirs: '', clashes: [] };
   let from = [0, 0, 0];
   for (const to of [...commonPlaces(texts), texts.map(({ length }) => length)]) {
-    const [before, mine, theirs] = texts.map((sentences, index) => sentences.slice(from[index], to[index]).join('')) as [string, string, string];
+    const pieces = texts.map((sentences, index) => sentences.slice(from[index], to[index]).join(''));
+    const [before, mine, theirs] = pieces as [string, string, string];
     const both = joinPiece(before, mine, theirs);
     if (both === undefined) result.clashes.push({ mine, theirs });
     const next = texts[0]![to[0]!] ?? '';

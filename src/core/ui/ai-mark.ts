@@ -12,7 +12,8 @@ const COPIED = '本内容由 AI 生成';
 export const aiChip = (): TemplateResult => html`<span class="od-aigc-chip" data-od-aigc="1">${LABEL}</span>`;
 
 /** A line of text: under a card ("ask"), at the end of a list ("foot"), or as a header's text ("headline"). */
-export const aiNote = (kind: 'ask' | 'foot' | 'headline'): TemplateResult => html`<span class="od-aigc-${kind}" data-od-aigc="1">${TEXT}</span>`;
+export const aiNote = (kind: 'ask' | 'foot' | 'headline'): TemplateResult =>
+  html`<span class="od-aigc-${kind}" data-od-aigc="1">${TEXT}</span>`;
 
 /** Adds the mark to text that leaves the app, unless it has one. */
 export function tagText(text: unknown): string {

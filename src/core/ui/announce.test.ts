@@ -10,7 +10,9 @@ test('lines of the same moment are told one after the other, and not while someb
   const { attachShadow } = region;
   region.attachShadow = (options) => {
     const root = attachShadow.call(region, options);
-    new MutationObserver((records) => changes.push(records.flatMap(({ addedNodes }) => [...addedNodes].map(({ textContent }) => textContent!)))).observe(root, { childList: true });
+    new MutationObserver((records) =>
+      changes.push(records.flatMap(({ addedNodes }) => [...addedNodes].map(({ textContent }) => textContent!))),
+    ).observe(root, { childList: true });
     return root;
   };
   const { announce } = await import('./announce');

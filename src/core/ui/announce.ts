@@ -19,7 +19,8 @@ export function announce(text: string, lang = 'zh'): void {
 }
 
 function tell(): void {
-  // Waits while the microphone listens, which would record the reader's voice, and while a modal is open: iPhones announce nothing outside it.
+  // Waits while the microphone listens, which would record the reader's voice, and while a modal is open, because iPhones
+  // announce nothing outside it.
   if (document.querySelector('[data-hears], [aria-modal=true]')) return void setTimeout(tell, LOOK_MS);
   // One at a time: lines that are added together reach some screen readers in another order.
   const line = document.createElement('div');

@@ -22,7 +22,9 @@ test('cells that follow each other share a grid; rows and titles end it', () => 
     onPick: (value) => picked.push(value),
   });
   const sheet = $('[data-kx-overlay="langsheet"]')!;
-  expect($$('.sheet-body > *', sheet).map(({ textContent }) => textContent!.replace(/\s/g, ''))).toEqual(['常用', 'a', 'b', '全部', 'cde', 'f', 'g']);
+  expect($$('.sheet-body > *', sheet).map(({ textContent }) => textContent!.replace(/\s/g, ''))).toEqual(
+    ['常用', 'a', 'b', '全部', 'cde', 'f', 'g'],
+  );
   $('[data-i="4"]', sheet)!.click();
   $('[data-i="1"]', sheet)!.click();
   expect(picked).toEqual([14]);

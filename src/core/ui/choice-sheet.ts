@@ -47,7 +47,10 @@ export function openChoiceSheet<Value>(options: ChoiceSheetOptions<Value>): { cl
         sheet.close();
         onPick(item.v);
       }));
-      return html`${heading ? html`<h3 class="kx-lssec">${heading}</h3>` : nothing}${cells ? html`<div class="kx-lsgrid">${content}</div>` : content}`;
+      return [
+        heading ? html`<h3 class="kx-lssec">${heading}</h3>` : nothing,
+        cells ? html`<div class="kx-lsgrid">${content}</div>` : content,
+      ];
     })}
     ${note ? html`<p class="kx-lsnote">${note}</p>` : nothing}`,
   );
@@ -74,7 +77,8 @@ function groups<Value>(items: ChoiceItem<Value>[]): Group<Value>[] {
 }
 
 function choice<Value>({ nm, sub, on = false, cell }: ChoiceItem<Value>, index: number, pick: () => void): TemplateResult {
-  return html`<button type="button" class="${cell ? 'kx-lscell' : 'kx-lsrow'} ${on ? 'on' : ''}" data-i=${index} aria-pressed=${on} @click=${pick}>
+  const kind = cell ? 'kx-lscell' : 'kx-lsrow';
+  return html`<button type="button" class="${kind} ${on ? 'on' : ''}" data-i=${index} aria-pressed=${on} @click=${pick}>
     <span class="kx-lsname">${nm}${sub ? html`<small>${sub}</small>` : nothing}</span>
     ${cell ? nothing : html`<span class="kx-lscheck">${on ? icon('check') : nothing}</span>`}
   </button>`;

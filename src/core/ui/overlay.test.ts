@@ -87,7 +87,17 @@ test('what unfolds at the end can be reached with the keyboard', async () => {
 
 test("a browser's back key closes what lies on top", () => {
   const watchers: { onclose: (() => void) | null; signal: AbortSignal }[] = [];
-  vi.stubGlobal('CloseWatcher', class { onclose = null; signal; constructor({ signal }: { signal: AbortSignal }) { this.signal = signal; watchers.push(this); } });
+  vi.stubGlobal(
+    'CloseWatcher',
+    class {
+      onclose = null;
+      signal;
+      constructor({ signal }: { signal: AbortSignal }) {
+        this.signal = signal;
+        watchers.push(this);
+      }
+    },
+  );
   const pressBack = () => watchers.filter(({ signal }) => !signal.aborted).at(-1)!.onclose!();
   const [below, above] = [openWithButtons(LAYER.sheet, 'below'), openWithButtons(LAYER.sheet, 'above')];
   pressBack();
@@ -101,7 +111,8 @@ test('Escape still closes when the focused control was taken away, but not while
   const overlay = openWithButtons(LAYER.sheet, 'gone');
   await userEvent.tab();
   render(html`<p>other content</p>`, overlay.element);
-  for (const composing of [{ isComposing: true }, { keyCode: 229 }]) document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', ...composing }));
+  for (const composing of [{ isComposing: true }, { keyCode: 229 }])
+    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', ...composing }));
   expect(overlay.signal.aborted).toBe(false);
   await userEvent.keyboard('{Escape}');
   expect(overlay.signal.aborted).toBe(true);

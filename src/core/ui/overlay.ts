@@ -69,7 +69,8 @@ export function closesOnBack(close: () => void, signal: AbortSignal): void {
 /** Closes an overlay when the shell shows another place beneath it, because its buttons act on the old one. */
 function closeWhenElsewhere(close: () => void, signal: AbortSignal): void {
   const [{ view }, recording] = [here(), recordingHere()];
-  for (const name of ['view-entered', 'record-changed'] as const) on(name, () => (here().view !== view || recordingHere() !== recording) && close(), signal);
+  for (const name of ['view-entered', 'record-changed'] as const)
+    on(name, () => (here().view !== view || recordingHere() !== recording) && close(), signal);
 }
 
 /** Open overlays, lowest first. */

@@ -17,7 +17,9 @@ export interface ScreenHead {
 export function screenHead({ title, sub, back, closes = false, actions }: ScreenHead): TemplateResult {
   const act = typeof back === 'string' ? () => navigateBack(back) : back;
   return html`<header class="screen-head od-dh">
-    <button type="button" class="icon-button" data-a="back" aria-label=${closes ? '关闭' : '返回'} @click=${act}>${icon(closes ? 'close' : 'back')}</button>
+    <button type="button" class="icon-button" data-a="back" aria-label=${closes ? '关闭' : '返回'} @click=${act}>
+      ${icon(closes ? 'close' : 'back')}
+    </button>
     <div class="tt">
       <h1 class="t1" tabindex="-1">${title}</h1>
       <p class="t2">${sub ?? nothing}</p>

@@ -9,6 +9,9 @@ export function segments<Value extends string>(
   pick: (value: Value) => void,
 ): TemplateResult {
   return html`<div class="segments" role="radiogroup" aria-label=${label}>
-    ${options.map(([value, text]) => html`<button type="button" role="radio" data-v=${value} aria-checked=${value === current} @click=${() => pick(value)}>${text}</button>`)}
+    ${options.map(([value, text]) => {
+      const isOn = value === current;
+      return html`<button type="button" role="radio" data-v=${value} aria-checked=${isOn} @click=${() => pick(value)}>${text}</button>`;
+    })}
   </div>`;
 }

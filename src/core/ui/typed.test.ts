@@ -26,7 +26,9 @@ test('what was sent from another window is not there to be sent again, and what 
   on('sent-elsewhere', sent);
   const byAnother = (before: object, now: object) => {
     localStorage.setItem(`of anna: ${NAME}`, JSON.stringify(now));
-    dispatchEvent(new StorageEvent('storage', { key: `of anna: ${NAME}`, oldValue: JSON.stringify(before), newValue: JSON.stringify(now) }));
+    dispatchEvent(
+      new StorageEvent('storage', { key: `of anna: ${NAME}`, oldValue: JSON.stringify(before), newValue: JSON.stringify(now) }),
+    );
   };
   typed.set('question', '谁来讲？');
   typed.set('answer', '我，明天');

@@ -50,7 +50,8 @@ export const typed = {
   has: (key: string): boolean => textOf(key) !== undefined,
 
   /** Keys with this beginning that have text. */
-  names: (beginning: string): string[] => Object.keys({ ...stored(), ...shown() }).filter((key) => key.startsWith(beginning) && typed.has(key)),
+  names: (beginning: string): string[] =>
+    Object.keys({ ...stored(), ...shown() }).filter((key) => key.startsWith(beginning) && typed.has(key)),
 
   set,
 

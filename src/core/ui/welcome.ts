@@ -16,7 +16,11 @@ export function showWelcome(): void {
   showSheet(
     html`<p class="guide-slogan">专心谈话，其余交给我们。</p>
       <ul class="guide-areas">
-        ${AREAS.map(([picture, name, does]) => html`<li><span class="sheet-icon">${icon(picture)}</span><strong>${name}</strong><span>${does}</span></li>`)}
+        ${AREAS.map(
+          ([picture, name, does]) => html`<li>
+            <span class="sheet-icon">${icon(picture)}</span><strong>${name}</strong><span>${does}</span>
+          </li>`,
+        )}
       </ul>
       <div class="sheet-buttons"><button type="button" class="button primary" id="kx-onboard-ok" @click=${closeSheet}>开始使用</button></div>`,
     '欢迎使用 Odalen Halvane',

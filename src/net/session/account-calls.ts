@@ -39,7 +39,8 @@ export const onekey = (token: string, platform = detectPlatform()) => signIn('au
 
 export const passwordLogin = (phone: string, password: string) => signIn('auth/password/login', { phone, password });
 
-export const passwordReset = (phone: string, code: string, newPassword: string) => signIn('auth/password/reset', { phone, code, new_password: newPassword });
+export const passwordReset = (phone: string, code: string, newPassword: string) =>
+  signIn('auth/password/reset', { phone, code, new_password: newPassword });
 
 /** Reads the profile from the service. */
 export async function readProfile(signal?: AbortSignal): Promise<UserProfile | undefined> {
@@ -53,7 +54,9 @@ export async function updateProfile(patch: Partial<UserProfile> = {}): Promise<A
 }
 
 export async function setPassword(newPassword: string, oldPassword?: string): Promise<AccountReply> {
-  return withUserKept(sendAccount('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()));
+  return withUserKept(
+    sendAccount('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()),
+  );
 }
 
 /** Signs out only after the service has accepted the deletion; a refusal rejects with the service's message. */

@@ -25,7 +25,9 @@ const untilBrokenOff = () => new Promise((resolve) => setTimeout(resolve));
 /** Loads the module with the calls on first use. */
 const fetched = <Name extends keyof Calls>(name: Name) =>
   ((...args: never[]) =>
-    whileUserStays(import('./account-calls')).then((calls) => (calls[name] as (...args: never[]) => unknown)(...args)).finally(untilBrokenOff)) as Calls[Name];
+    whileUserStays(import('./account-calls'))
+      .then((calls) => (calls[name] as (...args: never[]) => unknown)(...args))
+      .finally(untilBrokenOff)) as Calls[Name];
 
 const oneKey = () => import('./one-key');
 
@@ -71,7 +73,8 @@ export const KestroAuth = {
 
   /** Signs out at once, also if the request fails. */
   async logout(all = false): Promise<unknown> {
-    const sent = sendAccount('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer()).finally(untilBrokenOff);
+    const session = { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined };
+    const sent = sendAccount('auth/logout', session, bearer()).finally(untilBrokenOff);
     signOut();
     return (await sent).json();
   },

@@ -33,7 +33,14 @@ export function computeFingerprint(): string {
 
 function deviceTraits(): string {
   const { userAgent, language, hardwareConcurrency, platform } = navigator;
-  const traits = [userAgent, language, `${screen.width}x${screen.height}`, new Date().getTimezoneOffset(), hardwareConcurrency || 0, platform || ''];
+  const traits = [
+    userAgent,
+    language,
+    `${screen.width}x${screen.height}`,
+    new Date().getTimezoneOffset(),
+    hardwareConcurrency || 0,
+    platform || '',
+  ];
   const drawn = drawnTrait();
   return [...traits, ...(drawn ? [drawn] : [])].join('|');
 }

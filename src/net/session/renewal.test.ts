@@ -26,7 +26,9 @@ beforeEach(() => {
 test('fifty reads on an expired token share one refresh and each succeeds once', async () => {
   hold(session('old', 5));
   service.answer = ({ url, headers }) =>
-    url.endsWith('auth/refresh') ? Response.json(session('new', 3600)) : Response.json({ ok: headers.get('Authorization') === 'Bearer new-access' });
+    url.endsWith('auth/refresh')
+      ? Response.json(session('new', 3600))
+      : Response.json({ ok: headers.get('Authorization') === 'Bearer new-access' });
   const replies = await Promise.all(Array.from({ length: 50 }, async (_, index) => (await patchedFetch(`${path}/${index}`)).json()));
   expect(replies).toEqual(Array(50).fill({ ok: true }));
   expect(service.to('auth/refresh')).toHaveLength(1);

@@ -7,7 +7,18 @@ import { API_PREFIX } from '../settings';
 import { loadItem, saveItem } from '../storage';
 import { keepDataFor } from '../user-change';
 import { whenRestored } from './restored';
-import { clearTokens, EARLY_REFRESH_SEC, loadTokens, loadUser, nowSec, saveTokens, saveUser, type AuthReply, type TokenSet, type UserProfile } from './tokens';
+import {
+  clearTokens,
+  EARLY_REFRESH_SEC,
+  loadTokens,
+  loadUser,
+  nowSec,
+  saveTokens,
+  saveUser,
+  type AuthReply,
+  type TokenSet,
+  type UserProfile,
+} from './tokens';
 
 /** "1" when the device has been reported. */
 export const DEVICE_REPORTED = 'kestro_device_info_v2';
@@ -82,7 +93,8 @@ export async function ensureFreshToken(): Promise<TokenSet> {
     return loadTokens();
   }
   if (left < EARLY_REFRESH_SEC && tokens.refresh) refreshAccess().catch(() => undefined);
-  if (loadItem(DEVICE_REPORTED) !== '1') void fetchAhead(() => import('./device-report')).then((report) => report?.syncDeviceInfoOnce(tokens));
+  if (loadItem(DEVICE_REPORTED) !== '1')
+    void fetchAhead(() => import('./device-report')).then((report) => report?.syncDeviceInfoOnce(tokens));
   return tokens;
 }
 

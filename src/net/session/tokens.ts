@@ -83,7 +83,12 @@ export function saveUser(user: UserProfile): void {
   noteUser(user.id);
   const known = loadUser();
   const before: UserProfile = (!user.id || known?.id === user.id ? known : null) ?? {};
-  saveJson('kestro_user', { ...before, ...user, phone: user.phone || before.phone, is_anonymous: user.is_anonymous ?? before.is_anonymous });
+  saveJson('kestro_user', {
+    ...before,
+    ...user,
+    phone: user.phone || before.phone,
+    is_anonymous: user.is_anonymous ?? before.is_anonymous,
+  });
 }
 
 /** Users who held tokens before consent was recorded count as having agreed. */

@@ -16,10 +16,13 @@ export function drawCaptions(state: CaptionState, unavailable: boolean): void {
   const translated = state.translating && (state.transFinalText + state.transPartialText).trim() !== '';
   host.classList.toggle('is-bilingual', translated);
   const source = hasText ? paragraphs(state.finalText, state.partialText) : paragraphs('', UNAVAILABLE);
+  const translation = paragraphs(state.transFinalText, state.transPartialText);
+  const language = hasText ? currentRecording()?.language : undefined;
   render(
-    html`${hasText || unavailable ? html`<div class="kx-stream-src" lang=${(hasText && currentRecording()?.language) || nothing}>${source}</div>` : nothing}${translated
-      ? html`<div class="kx-stream-trg" lang=${state.target ?? nothing}>${paragraphs(state.transFinalText, state.transPartialText)}</div>`
-      : nothing}`,
+    [
+      hasText || unavailable ? html`<div class="kx-stream-src" lang=${language || nothing}>${source}</div>` : nothing,
+      translated ? html`<div class="kx-stream-trg" lang=${state.target ?? nothing}>${translation}</div>` : nothing,
+    ],
     host,
   );
   for (const pane of $$('.kx-stream-src, .kx-stream-trg', host)) follow(pane);
