@@ -1,7 +1,7 @@
 import { toast } from '../core';
 import { saveFile } from '../core/device/save-file';
 import { fetchFile } from '../net';
-import { uploadQueue, recoverableRecordings, soundAddress, soundFile, type QueuedUploadSummary } from '../pipeline';
+import { recoverableRecordings, soundAddress, soundFile, uploadQueue, type QueuedUploadSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Exports the audio of recordings that the service doesn't have yet, or will never accept.

@@ -1,6 +1,6 @@
 import { App, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
-import { claimNative, discardNative, uploadQueue, pending, type QueuedUploadSummary } from '../pipeline';
+import { claimNative, discardNative, pending, uploadQueue, type QueuedUploadSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';

@@ -1,6 +1,6 @@
 import { clipped, fmtDur, fmtTime, fmtWhen, type IconName } from '../core';
 import type { ImportTaskView } from '../imports';
-import { BY_SHELL, isSafe, readyClaimReject, soundAddress, whereIs, type QueuedUploadSummary, type PendingRow } from '../pipeline';
+import { BY_SHELL, isSafe, reasonAgainstUpload, soundAddress, whereIs, type PendingRow, type QueuedUploadSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Rows for local work: recordings and imports on this device without a finished record.
@@ -62,7 +62,7 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
   const { id, state, startedAt, title, durationSec, finalizeAttempts = 0, lastFinalizeError } = session;
   const waitsTooLong = !!startedAt && now - startedAt > STUCK_AFTER_MS;
   // Finished, but never sent automatically: too short, silent or too long.
-  const refused = state === 'ready' ? readyClaimReject(session) : null;
+  const refused = state === 'ready' ? reasonAgainstUpload(session) : null;
   const needs = state !== 'finalizing' && (finalizeAttempts >= 1 || waitsTooLong || refused !== null);
   const isShort = refused === 'too_short' || refused === 'too_small';
   const reason = lastFinalizeError === 'no_complete_segments' || refused === 'silent' ? '没有听到说话' : isShort ? '录音太短' : '没能整理成功';

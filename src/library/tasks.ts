@@ -1,6 +1,6 @@
 import { App, latest } from '../core';
 import { imports } from '../imports';
-import { isOwnerless, uploadQueue, pending, recoverableRecordings, type QueuedUploadSummary } from '../pipeline';
+import { isOwnerless, pending, recoverableRecordings, uploadQueue, type QueuedUploadSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { contributedRows } from './contributions';
 import { importRow, uploadRow, ownerlessRow, pendingRow, recoverRow, type TaskRow } from './task-rows';

@@ -15,7 +15,8 @@ export { messageOf, reasonOf, stopAfter, verdictOf, type Verdict } from './uploa
 export { DRAFT_LENGTH, RecorderBusy, refusalOf } from './uploads/send';
 export { soundFile } from './uploads/sound-file';
 export type * from './types';
-export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './uploads/upload-limits';
+export { checkUploadable, reasonAgainstUpload, type OverLimit } from './uploads/upload-limits';
+export { PAGE_MINIMUM_BYTES, SHELL_MINIMUM, UPLOAD_LIMITS } from './uploads/upload-limits';
 export { totalSeconds } from './minutes/waiting-time';
 
 import { installUploadQueue } from './uploads/upload-queue';

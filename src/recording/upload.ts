@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type Recording } from '../core';
-import { DRAFT_LENGTH, isOwn, isSafe, messageOf, uploadQueue, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, isSafe, messageOf, reasonOf, recordingOwner, stopAfter, uploadQueue, verdictOf, whereIs } from '../pipeline';
 import type { NativeUploadPayload, SendOptions, Unsent, WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 

@@ -1,5 +1,5 @@
 import { publish } from '../../core';
-import { checkUploadable, readyClaimReject, UPLOAD_LIMITS } from './upload-limits';
+import { checkUploadable, reasonAgainstUpload, UPLOAD_LIMITS } from './upload-limits';
 
 // Upload rules for scripts outside the bundle.
 
@@ -20,7 +20,7 @@ declare global {
   interface Window {
     __kxUploadLimits: () => typeof UPLOAD_LIMITS;
     __kxCheckUploadable: typeof checkUploadable;
-    __kxReadyClaimReject: typeof readyClaimReject;
+    __kxReadyClaimReject: typeof reasonAgainstUpload;
     __kxStopPlaceholderReason: typeof stopPlaceholderReason;
     __kxImportBatchSettled: typeof importBatchSettled;
   }
@@ -30,7 +30,7 @@ export function publishUploadLimits(): void {
   publish({
     __kxUploadLimits: () => UPLOAD_LIMITS,
     __kxCheckUploadable: checkUploadable,
-    __kxReadyClaimReject: readyClaimReject,
+    __kxReadyClaimReject: reasonAgainstUpload,
     __kxStopPlaceholderReason: stopPlaceholderReason,
     __kxImportBatchSettled: importBatchSettled,
   });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { importBatchSettled } from './published-limits';
-import { checkUploadable, readyClaimReject } from './upload-limits';
+import { checkUploadable, reasonAgainstUpload } from './upload-limits';
 
 test.each([
   [18_000, 524_288_000, undefined],
@@ -20,7 +20,7 @@ test.each([
   [{ qualityMetricsAvailable: true, peakAbs: 499 }, 'silent'],
   [{ qualityMetricsAvailable: true, peakAbs: 500 }, null],
 ] as const)('a finished native recording %o: %s', (session, reason) => {
-  expect(readyClaimReject(session)).toBe(reason);
+  expect(reasonAgainstUpload(session)).toBe(reason);
 });
 
 test.each([

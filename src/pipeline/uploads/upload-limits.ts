@@ -8,6 +8,14 @@ export interface OverLimit {
 /** The service's limits for one recording. */
 export const UPLOAD_LIMITS = { maxSec: 18_000, maxBytes: 524_288_000 } as const;
 
+/**
+ * The shell's recordings below these values hold no speech. The shell keeps them, but they aren't uploaded automatically. The
+ * text of the error card "too-short" depends on the length.
+ */
+export const SHELL_MINIMUM = { seconds: 0.8, bytes: 4000, peak: 500 } as const;
+/** A smaller file of the page's own recorder holds no speech, and is deleted. */
+export const PAGE_MINIMUM_BYTES = 1000;
+
 export function checkUploadable(durationSec: number | undefined, sizeBytes: number | undefined): OverLimit | null {
   const over = (text: string): OverLimit => ({ reason: 'over_limit', text });
   const [seconds, bytes] = [durationSec || 0, sizeBytes || 0];
@@ -18,13 +26,16 @@ export function checkUploadable(durationSec: number | undefined, sizeBytes: numb
   return null;
 }
 
-/** The reason against uploading a finished native recording automatically; null for none. */
-export function readyClaimReject(session: Partial<RecoverableSession> = {}): 'over_limit' | 'too_small' | 'too_short' | 'silent' | null {
+/**
+ * The reason against uploading a finished recording of the shell automatically; null for none. Interrupted recordings, which
+ * the shell finishes at the next start, are uploaded without this check.
+ */
+export function reasonAgainstUpload(session: Partial<RecoverableSession> = {}): 'over_limit' | 'too_small' | 'too_short' | 'silent' | null {
   const { durationSec = 0, sizeBytes = 0, peakAbs = 0 } = session;
   if (checkUploadable(durationSec, sizeBytes)) return 'over_limit';
-  if (sizeBytes > 0 && sizeBytes < 4000) return 'too_small';
-  if (durationSec > 0 && durationSec < 0.8) return 'too_short';
+  if (sizeBytes > 0 && sizeBytes < SHELL_MINIMUM.bytes) return 'too_small';
+  if (durationSec > 0 && durationSec < SHELL_MINIMUM.seconds) return 'too_short';
   // A recovered session reports silence without a measurement.
-  if (session.qualityMetricsAvailable === true && (session.isSilent === true || peakAbs < 500)) return 'silent';
+  if (session.qualityMetricsAvailable === true && (session.isSilent === true || peakAbs < SHELL_MINIMUM.peak)) return 'silent';
   return null;
 }

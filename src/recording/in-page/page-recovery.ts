@@ -1,13 +1,13 @@
 import { telemetry } from '../../core';
 import { deletedUser } from '../../net';
-import { isOwn, messageOf, uploadQueue } from '../../pipeline';
+import { isOwn, messageOf, PAGE_MINIMUM_BYTES, uploadQueue } from '../../pipeline';
 import { showRecovered } from '../recovered-toast';
 import { isCapturing } from '../talks';
 import { takeLeftBehind, type LeftBehind } from './left-behind';
 import { warnOfLostSound } from './lost-sound';
 import { warnOfLostRecordings } from './missing-sound';
 import { uploadKeyOf } from './ownership';
-import { SMALLEST_BYTES, webPayload } from './page-upload';
+import { webPayload } from './page-upload';
 
 const WAIT_MS = 15_000;
 
@@ -18,7 +18,7 @@ let hasFailed = false;
 export async function recoverFromPages(): Promise<void> {
   try {
     await warnOfLostRecordings();
-    if (!isCapturing()) showRecovered(await takeLeftBehind(SMALLEST_BYTES, queue));
+    if (!isCapturing()) showRecovered(await takeLeftBehind(PAGE_MINIMUM_BYTES, queue));
   } catch (error) {
     // After the start of the phone its disk may be too slow: the next run tries again.
     if (!hasFailed) telemetry('page_recovery_fail', 'warn', messageOf(error));

@@ -1,10 +1,7 @@
 import { showError } from '../../core';
 import { newKey } from '../../net';
-import type { WebUploadPayload } from '../../pipeline';
+import { PAGE_MINIMUM_BYTES, type WebUploadPayload } from '../../pipeline';
 import { cutLiveText, TITLE, upload, type Origin, type UploadResult } from '../upload';
-
-/** A smaller file holds no speech. */
-export const SMALLEST_BYTES = 1000;
 
 type PayloadOrigin = Pick<Origin, 'clientRef' | 'marks' | 'liveText' | 'language'>;
 
@@ -23,7 +20,7 @@ export function webPayload(sound: Blob, seconds: number, origin?: PayloadOrigin)
 
 /** Uploads a recording made by the page. */
 export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin): Promise<UploadResult> {
-  if (sound.size < SMALLEST_BYTES) {
+  if (sound.size < PAGE_MINIMUM_BYTES) {
     showError('too-short');
     origin?.copy?.drop();
     return undefined;

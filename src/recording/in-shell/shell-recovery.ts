@@ -1,6 +1,6 @@
 import { App, emit, telemetry, toast } from '../../core';
 import { loadTokens, within } from '../../net';
-import { isOwnerless, listedRecordings, messageOf, uploadQueue, pending, readyClaimReject, recoverableRecordings } from '../../pipeline';
+import { isOwnerless, listedRecordings, messageOf, pending, reasonAgainstUpload, recoverableRecordings, uploadQueue } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
@@ -106,7 +106,7 @@ function claimReady(items: RecoverableSession[]): void {
   for (const item of items) {
     if (claimed.has(item.id) || hasRow(item)) continue;
     claimed.add(item.id);
-    const refusal = readyClaimReject(item);
+    const refusal = reasonAgainstUpload(item);
     if (refusal) {
       const { id, durationSec: durSec, sizeBytes, qualityMetricsAvailable: metrics = false } = item;
       telemetry('ready_claim_rejected', 'warn', refusal, { id, durSec, sizeBytes, metrics });

@@ -1,6 +1,6 @@
 import { App, showError, telemetry } from '../../core';
 import { within } from '../../net';
-import { discardNative, messageOf, uploadQueue, pending } from '../../pipeline';
+import { discardNative, messageOf, pending, SHELL_MINIMUM, uploadQueue } from '../../pipeline';
 import type { RecordingSession } from '../session';
 import { nativePayload } from './native-upload';
 import { isOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
@@ -55,12 +55,12 @@ export async function sendFinished(info: FinishedRecording, session: RecordingSe
   if (!info.id) return recoverLater();
   // Missing measurements count as good ones.
   const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
-  if (sizeBytes < 4000 || durationSec < 0.8) {
+  if (sizeBytes < SHELL_MINIMUM.bytes || durationSec < SHELL_MINIMUM.seconds) {
     // A mis-tap would stay in the list as an upload that always fails.
     if (session && session.seconds() < MISTAP_SEC) await discardNative(id);
     return refuse('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
-  if (info.isSilent || peakAbs < 500) return refuse('silent', '没收到声音');
+  if (info.isSilent || peakAbs < SHELL_MINIMUM.peak) return refuse('silent', '没收到声音');
   await App._uploadNative(id, durationSec, info, session ?? undefined);
 }
 

@@ -3,7 +3,7 @@ import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recording
 import type { Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { whenUserLeaves } from '../../net';
-import { uploadQueue, pending, type PendingEvent } from '../../pipeline';
+import { pending, uploadQueue, type PendingEvent } from '../../pipeline';
 import './processing-card.css';
 
 // The progress of the last recording: transcribing, ready or failed. The pending queue reports it, or a script outside
