@@ -4,7 +4,7 @@ import type { ImportTaskView } from '../imports';
 import type { QueuedUploadSummary, PendingRow } from '../pipeline';
 import { conditionOf, factsOf, sourceOf } from './record-facts';
 import { matches } from '../core/records/matches';
-import { snippetOf } from './search-text';
+import { snippetOf } from './snippet';
 import { GroupedList, sectionsOf } from './sections';
 import { importRow, uploadRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 

@@ -13,7 +13,7 @@ import { browse, currentSearch, footer, paint, retrying, sectionHead, skeleton, 
 import { PAGE_SIZE, PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
-import { snippetOf } from './search-text';
+import { snippetOf } from './snippet';
 import '../core/ui/bare-input.css';
 import '../core/ui/search-row.css';
 import './search.css';

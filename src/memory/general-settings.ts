@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { chooseHeardLanguage, heardLanguage, row, switchRow } from '../me';
 import { loadItem, saveItem } from '../net';
 
-/** Notifications, which are on by default. The choice is stored on this device. */
+/** Notifications, which are on by default. The choice applies to all users of this device. No other code reads it yet. */
 const NOTICES = [
   { id: 'task', title: '任务通知', note: '成稿完成 · 导出取件' },
   { id: 'todo', title: '待办与承诺提醒', note: '到期 · 逾期' },

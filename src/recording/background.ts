@@ -4,7 +4,8 @@ import { currentRecording } from './current';
 import { hasUnsavedSound } from './in-page/stored-sound';
 import { warnIfStopped } from './warnings';
 
-// Keeps the screen on while a recording is in the foreground, and checks the recorder when the user returns.
+// Keeps the screen on while a recording is in the foreground, checks the recorder when the user returns, and asks
+// before a closed page would lose sound.
 
 let awake: WakeLockSentinel | null = null;
 

@@ -8,7 +8,10 @@ const shown = new Map<string, { text: string | TemplateResult; tone: NoticeTone 
 
 /** Warning lines above the captions of the recording view, cleared when the recording ends. */
 export const notices = {
-  /** Adds a line on top, or changes the one with the same key. Text is announced to screen readers; a template's caller does that. */
+  /**
+   * Adds a line on top, or changes the one with the same key, which is also its class. Text is announced to screen readers; a
+   * template's caller does that.
+   */
   show(key: string, text: string | TemplateResult, tone: NoticeTone = 'warn'): void {
     if (typeof text === 'string' && shown.get(key)?.text !== text) announce(text);
     shown.set(key, { text, tone });

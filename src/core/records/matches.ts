@@ -1,7 +1,7 @@
 import { contains } from '../text/marked-text';
 import type { Recording } from './recording';
 
-/** Searches a recording on the device, for searches without a network. */
+/** True if the loaded data of a recording contain the text: its title, summary, transcript, tags or people. */
 export function matches({ title, transcript, summary, tags, people, metadata }: Recording, words: string): boolean {
   const places = [
     title,

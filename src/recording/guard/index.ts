@@ -18,7 +18,7 @@ const NOTICE = 'od-rec-guard';
 const LONG_SEC = Math.min(UPLOAD_LIMITS.maxSec, UPLOAD_LIMITS.maxBytes / BYTES_PER_SEC) - 900;
 const LONG = 'kx-long';
 
-/** Watches a recording's storage and microphone, and shows at most one banner about them. */
+/** Checks a recording's length, storage and microphone regularly. Storage and microphone share one banner. */
 class Guard {
   private readonly microphone = new SignalWatch();
   private shown: Banner['kind'] | null = null;
