@@ -31,7 +31,10 @@ const SCREENS: { [area: string]: { [view: string]: string[] } } = {
     'talk-listen': [],
     'talk-records': [],
   },
-  assistant: { agent: [], chat: [], todohub: ['周三之前完成离线上传', '周三之前完成离线上传 > 推迟处理', '发送：'], confirm: [], projects: [], calendar: [], artifacts: [], runs: [], timeline: [], health: [] },
+  assistant: {
+    agent: [], chat: [], todohub: ['周三之前完成离线上传', '周三之前完成离线上传 > 推迟处理', '发送：'],
+    confirm: [], projects: [], calendar: [], artifacts: [], runs: [], timeline: [], health: [],
+  },
   memory: { memory: [], person: [], insight: ['查看 2 段证据', '让我反思'], initiatives: [], preferences: ['手动添加', '转写语言'], vocab: [] },
   me: {
     me: [

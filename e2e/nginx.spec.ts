@@ -21,7 +21,7 @@ const test = base.extend<{ log: () => string }>({
   baseURL: async ({}, use) => use(`https://127.0.0.1:${await freePort()}`),
   log: async ({ baseURL, site }, use, info) => {
     const outputPath = (name: string) => info.outputPath(name);
-    const [key, certificate, log] = ['key.pem', 'certificate.pem', 'access.log'].map((name) => outputPath(name)) as [string, string, string];
+    const [key, certificate, log] = [outputPath('key.pem'), outputPath('certificate.pem'), outputPath('access.log')];
     writeFileSync(log, '');
     const subject = ['-subj', '/CN=127.0.0.1', '-keyout', key, '-out', certificate];
     execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', ...subject], { stdio: 'ignore' });
@@ -42,7 +42,8 @@ const test = base.extend<{ log: () => string }>({
     const folders = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map((name) => `${name}_temp_path ${outputPath(name)};`).join('\n');
     writeFileSync(file, `pid ${outputPath('pid')};\nevents {}\nhttp {\ninclude /etc/nginx/mime.types;\n${folders}\n${configuration}\n}`);
     // One process that stays with the test, and reads the site as its user.
-    const server = spawn('nginx', ['-c', file, '-e', 'stderr', '-g', 'daemon off; master_process off;'], { stdio: ['ignore', 'ignore', 'inherit'] });
+    const flags = ['-c', file, '-e', 'stderr', '-g', 'daemon off; master_process off;'];
+    const server = spawn('nginx', flags, { stdio: ['ignore', 'ignore', 'inherit'] });
     await expect.poll(() => fetch(baseURL!).catch((error: Error) => String(error.cause))).toContain('self-signed');
     await use(() => readFileSync(log, 'utf8'));
     server.kill();
@@ -52,7 +53,9 @@ const test = base.extend<{ log: () => string }>({
 
 test.skip(!hasNginx(), 'nginx is not installed');
 
-test('behind nginx, a person records with live captions, and an answer is shown while it is written', async ({ page, person, site, log }) => {
+test('behind nginx, a person records with live captions, and an answer is shown while it is written', async ({
+  page, person, site, log,
+}) => {
   await person.open();
   await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
@@ -73,9 +76,12 @@ test('behind nginx, a person records with live captions, and an answer is shown 
   expect(log()).not.toMatch(/token=|access=/);
 });
 
-test('behind nginx, large recordings pass, missing files are missing, and only files with changing names are kept', async ({ request, baseURL, log }) => {
+test('behind nginx, large recordings pass, missing files are missing, and only files with changing names are kept', async ({
+  request, baseURL, log,
+}) => {
   const answer = (path: string) => request.get(path).then((response) => [response.status(), response.headers()['cache-control']]);
-  const [asset] = JSON.parse(readFileSync('dist/odalen/files.json', 'utf8')).filter((path: string) => path.includes('/assets/')) as string[];
+  const files = JSON.parse(readFileSync('dist/odalen/files.json', 'utf8')) as string[];
+  const asset = files.find((path) => path.includes('/assets/'));
   expect(await answer(asset!)).toEqual([200, 'max-age=31536000, immutable']);
   expect(await answer('/odalen/app/')).toEqual([200, 'no-cache']);
   expect(await answer('/odalen/sw.js')).toEqual([200, 'no-cache']);
