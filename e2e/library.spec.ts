@@ -330,11 +330,14 @@ test('a search is led by keys alone, and letters that are becoming a word are no
   await page.getByRole('button', { name: '搜索', exact: true }).press('Enter');
   const found = page.locator('.kx-rl-found');
   const keyboard = await page.context().newCDPSession(page);
+  await expect(found).toBeVisible();
+  // Longer than the pause after which a search begins, and shorter than a rest within a word.
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
   await keyboard.send('Input.imeSetComposition', { text: 'yu suan', selectionStart: 7, selectionEnd: 7 });
-  // Longer than the pause after which a search begins.
   await page.clock.runFor(600);
   await expect(found).not.toContainText('没有找到');
   await keyboard.send('Input.insertText', { text: '预算' });
+  await page.clock.resume();
   await expect(found.locator('.kx-rl-row')).toHaveText([/预算会/]);
   await page.keyboard.press('Escape');
   await expect(found).toHaveCount(0);

@@ -55,11 +55,11 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
   page: async ({ page, fetchesAhead }, use) => {
     // The browser is the same for all tests of a worker, and so is its line.
     await page.context().setOffline(false);
-    // While a closed sheet fades, it is inert: neither fingers nor screen readers find it. Roles would.
+    // While a closed sheet fades, it is inert: neither fingers nor screen readers find it. Locators would.
     await page.context().addInitScript(() => {
-      const closing = new CSSStyleSheet();
-      closing.replaceSync('[data-kx-overlay="closing"] { display: none; }');
-      document.adoptedStyleSheets.push(closing);
+      const end = (sheet: HTMLElement) => sheet.dataset.kxOverlay === 'closing' && sheet.remove();
+      const closing = new MutationObserver((changes) => changes.forEach(({ target }) => end(target as HTMLElement)));
+      closing.observe(document, { subtree: true, attributeFilter: ['data-kx-overlay'] });
     });
     if (!fetchesAhead) await page.addInitScript(() => (window.requestIdleCallback = () => 0));
     await use(page);
