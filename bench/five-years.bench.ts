@@ -106,6 +106,8 @@ test('a sheet opens over thousands of rows as over none', async ({ browser, page
   await show(page, 'me');
   await show(page, 'runs');
   await expect(page.locator('#kx-runs-list .desk-row')).toHaveCount(2000);
+  // As above, the first sheets aren't measured: they include work that the list has left.
+  await sheets();
   report('a sheet over 2,000 rows, against one over an empty list', (await sheets()) / none, 2);
 });
 
