@@ -76,13 +76,16 @@ test('the dashboard works on all recordings at once and shows what was done', as
   const sheet = page.getByRole('dialog');
   await expect(sheet).toHaveCount(1);
   await expect(sheet).toContainText('L0 批量执行 · 1 条待办（来自 1 段录音）');
-  await expect(sheet).toContainText('完成');
+  // While its text grows, the sheet moves its rows.
+  const isDone = () => expect(sheet.locator('header')).toContainText('完成');
+  await isDone();
   await sheet.getByRole('button', { name: 'search_memory' }).tap();
   await expect(page.locator('.step-sheet')).toContainText('找到 1 条录音');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await expect(board.locator('#kx-agx-title')).toHaveText('基于 2 段录音 · 2 条待办');
   await board.getByRole('button', { name: '整理知识库' }).tap();
+  await isDone();
   await sheet.getByRole('button', { name: 'write_note' }).tap();
   await page.getByRole('button', { name: '打开已保存的文档' }).tap();
   await expect(page.locator('.document-sheet')).toContainText('周会');

@@ -1,4 +1,5 @@
 import { on, toast } from '../core';
+import { keepScreenOn } from '../core/device/keep-screen-on';
 import { uploadQueue } from '../pipeline';
 import { currentRecording } from './current';
 import { hasUnsavedSound } from './in-page/stored-sound';
@@ -7,41 +8,28 @@ import { warnIfStopped } from './warnings';
 // Keeps the screen on while a recording is in the foreground, checks the recorder when the user returns, and asks
 // before a closed page would lose sound.
 
-let awake: WakeLockSentinel | null = null;
-
-async function keepScreenOn(): Promise<void> {
-  if (awake || document.hidden || !currentRecording()) return;
-  const lock = await navigator.wakeLock?.request('screen').catch(() => null);
-  if (!lock) return;
-  if (awake || !currentRecording()) return void lock.release();
-  awake = lock;
-  lock.addEventListener('release', () => awake === lock && (awake = null));
-}
-
-function letScreenSleep(): void {
-  void awake?.release();
-  awake = null;
-}
-
 /** Leaving the page would end its recording, and lose sound that a full disk has refused. */
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
   if (currentRecording()?.kind === 'web' || hasUnsavedSound() || uploadQueue.hasUnsaved()) event.preventDefault();
 }
 
 export function installBackground(): void {
-  void keepScreenOn();
   addEventListener('beforeunload', askBeforeLeaving);
   let hasWarned = false;
-  on('recording-changed', ({ recording }) => {
-    if (recording) return void keepScreenOn();
+  let screen: AbortController | undefined;
+  const follow = (isRecording: boolean) => {
+    if (isRecording && !screen) keepScreenOn((screen = new AbortController()).signal);
+    if (isRecording) return;
     hasWarned = false;
-    letScreenSleep();
-  });
+    screen?.abort();
+    screen = undefined;
+  };
+  follow(currentRecording() !== null);
+  on('recording-changed', ({ recording }) => follow(Boolean(recording)));
   document.addEventListener('visibilitychange', () => {
     const session = currentRecording();
     if (!session) return;
     if (!document.hidden) {
-      void keepScreenOn();
       // A suspended page may have missed the shell's warnings, and its clock has stopped.
       void session.recorder.check().then(() => warnIfStopped(session));
     } else if (!hasWarned && session.recorder.state === 'recording') {
