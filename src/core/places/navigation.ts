@@ -169,7 +169,7 @@ async function withOwn(fetchScreen: () => Promise<Screen>): Promise<Screen> {
 /** Says that a screen can't be shown. Shows the frame's header, because the screen's own header with its back button is missing. */
 export function showUnread(view: HTMLElement, ...words: Parameters<typeof unread>): void {
   render(html`<div class="unshown">${unread(...words)}</div>`, view);
-  document.documentElement.classList.toggle('is-unread', view.matches('.active'));
+  if (view.matches('.active')) document.documentElement.classList.add('is-unread');
 }
 
 /** Fetches a screen. An empty view shows that it is loading, or that loading failed. */
