@@ -9,7 +9,6 @@ export default defineConfig({
     setupFiles: ['vitest.setup.ts'],
     fileParallelism: true,
     testTimeout: 60_000,
-    retry: 1,
     expect: { poll: { timeout: 15_000 } },
     browser: {
       enabled: true,

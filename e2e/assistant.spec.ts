@@ -75,8 +75,7 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   const room = page.getByRole('checkbox', { name: '订会议室' });
   await expect(room).not.toBeChecked();
   // On a bad line the phone kills the page before the service has heard of it: nothing is tidied up.
-  site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', drop: 'request', delayMs: 3000, times: 1 });
-  const isTold = page.waitForRequest(/status\?/);
+  const isTold = site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', drop: 'request', delayMs: 3000, times: 1 }).hit;
   await room.tap();
   await isTold;
   await page.evaluate(() => (Storage.prototype.removeItem = () => undefined));

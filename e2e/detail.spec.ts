@@ -178,8 +178,7 @@ test('whoever taps again when no sound comes doesn’t go on waiting for a dead 
   await person.open();
   await open(page, '新版本进度与发布安排');
   await tab(page, '转写');
-  site.service.faults.add({ path: 'agent/audio/a', delayMs: 60_000, times: 1 });
-  const asked = page.waitForRequest('**/agent/audio/a?*');
+  const asked = site.service.faults.add({ path: 'agent/audio/a', delayMs: 60_000, times: 1 }).hit;
   await page.getByRole('button', { name: '播放', exact: true }).tap();
   await asked;
   for (const name of ['暂停', '播放']) await page.getByRole('button', { name, exact: true }).tap();

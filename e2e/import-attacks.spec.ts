@@ -33,9 +33,8 @@ test('files wait for their owner when another tab signs somebody else in', async
   await other.goto('/odalen/app/');
   await page.bringToFront();
   const line = gate();
-  site.service.faults.add({ path: 'records', method: 'POST', until: line.opened, drop: 'request', times: 1 });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', until: line.opened, drop: 'request', times: 1 }).hit;
   await choose(page, file('一.wav'), file('二.wav'));
-  const sent = page.waitForRequest(isUpload);
   await send(page);
   await sent;
   const next = `139${person.phone.slice(3)}`;
@@ -135,9 +134,8 @@ test('a file that a slow disk did not give at the start is sent later', async ({
     };
   });
   await person.open();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 }).hit;
   await choose(page, file('一.wav'));
-  const sent = page.waitForRequest(isUpload);
   await send(page);
   await sent;
   await page.reload();
@@ -146,10 +144,11 @@ test('a file that a slow disk did not give at the start is sent later', async ({
   await expect.poll(() => states(page)).toEqual(['一.wav done']);
 });
 
-test('a page that ends right after the confirmation has the files', async ({ page, person, site }) => {
+test('a page that ends right after the confirmation has the files', async ({ page, person }) => {
   await person.open();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
   await choose(page, file('一.wav'), file('二.wav'), file('三.wav'));
+  // It ends before its first upload.
+  await page.evaluate(() => void (XMLHttpRequest.prototype.send = () => undefined));
   await send(page);
   await page.reload();
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
@@ -193,9 +192,8 @@ test('an import of a tab that was closed goes on in one that is open', async ({ 
   await other.goto('/odalen/app/');
   await expect(other.getByText('还没有录音')).toBeVisible();
   await page.bringToFront();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 }).hit;
   await choose(page, file('一.wav'));
-  const sent = page.waitForRequest(isUpload);
   await send(page);
   await sent;
   await page.close();
@@ -251,9 +249,8 @@ test('a file whose copying was cut short by the end of the app is asked for agai
     addEventListener('pagehide', () => sessionStorage.removeItem('kx_import_tasks_v1'));
   });
   await person.open();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 }).hit;
   await choose(page, file('一.wav'), file('二.wav'));
-  const sent = page.waitForRequest(isUpload);
   await send(page);
   await sent;
   await page.reload();
@@ -268,9 +265,8 @@ test('a file that is imported after the system has closed the store outlives its
   await expect.poll(() => states(page)).toEqual(['一.wav done']);
   const system = await page.context().newCDPSession(page);
   await system.send('Storage.clearDataForOrigin', { origin: site.origin, storageTypes: 'indexeddb' });
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 }).hit;
   await choose(page, file('二.wav'));
-  const sent = page.waitForRequest(isUpload);
   await send(page);
   await sent;
   await page.reload();
@@ -524,10 +520,9 @@ test.describe('inside the shell', () => {
   test('after a restart an import is one task, and minutes that nobody wanted are not made', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
-    site.service.faults.add({ path: 'records', method: 'POST', delayMs: 4000, drop: 'request', times: 1 });
+    const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 4000, drop: 'request', times: 1 }).hit;
     await choose(page, file('备忘.wav'));
     await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
-    const sent = page.waitForRequest(isUpload);
     await send(page);
     await sent;
     // The app is killed, and its tab's storage with it.

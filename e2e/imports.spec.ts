@@ -58,12 +58,11 @@ for (const [moment, drop] of [
 ] as const) {
   test(`a page killed ${moment} costs no import and makes no double`, async ({ page, person, site }) => {
     await person.open();
-    if (drop) site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop, times: 1 });
-    else site.service.stepMs = 1e9;
+    const cut = drop && site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop, times: 1 }).hit;
+    if (!drop) site.service.stepMs = 1e9;
     await choose(page, [file('会议.wav')]);
-    const sent = page.waitForRequest(isUpload);
     await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
-    await sent;
+    await cut;
     await expect.poll(() => keptFiles(page)).toBe(drop ? 1 : 0);
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(drop === 'request' ? 0 : 1);
     const next = await page.context().newPage();
@@ -97,9 +96,10 @@ test('without minutes wanted, the transcript is the end, also for a page that on
 
 test('an unfinished upload waits for its own user', async ({ page, person, site }) => {
   await person.open();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 }).hit;
   await choose(page, [file('私人.wav')]);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await sent;
   await expect.poll(() => keptFiles(page)).toBe(1);
   const session = site.service.store.startSession(site.service.store.account(`${person.phone}9`));
   await page.evaluate(({ access, refresh, user }) => {

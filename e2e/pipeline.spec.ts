@@ -150,8 +150,7 @@ test('a recording without minutes is never called ready, and can be tried again'
 test('missing minutes are asked for, also when the page ends before the answer', async ({ page, person, site }) => {
   person.has({ id: 'bare', title: '周会', transcript: '我们决定把发布日期推到下周一。' });
   await person.open();
-  site.service.faults.add({ path: 'records/bare/reprocess', method: 'POST', times: 1, drop: 'request', delayMs: 1000 });
-  const asked = page.waitForRequest('**/records/bare/reprocess');
+  const asked = site.service.faults.add({ path: 'records/bare/reprocess', method: 'POST', times: 1, drop: 'request', delayMs: 1000 }).hit;
   await page.evaluate(() => window.__kxPending.enqueue({ id: 'bare' }));
   await asked;
   await page.reload();
@@ -250,9 +249,8 @@ test('a recording whose upload lost its answer is taken from the list, and stays
 test('a page that is ended while it sends a stored recording sends it again, and the service keeps one', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 1);
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'reply', delayMs: 1500 });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'reply', delayMs: 1500 }).hit;
   await moveClock(page, 40_000);
-  const sent = page.waitForRequest(isUpload);
   await page.evaluate(() => void window.__kxScanOffline());
   await sent;
   await page.reload();
@@ -304,8 +302,7 @@ test('a recording that is to be sent now follows the one that is being sent', as
   await person.open();
   await storeOffline(page, 2);
   const line = gate();
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened });
-  const sent = page.waitForRequest(isUpload);
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened }).hit;
   await page.evaluate(async () => {
     const [first, second] = (await window.__kxOfflineSummary()).items;
     void window.__kxRetryOffline(second!.id);
@@ -348,8 +345,7 @@ test('a recording that is to be sent while another one is being sent arrives wit
   await person.open();
   await storeOffline(page, 2);
   const line = gate();
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened });
-  const sent = page.waitForRequest(isUpload);
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened }).hit;
   const [first, second] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
   const retry = (id: number) => page.evaluate((item) => void window.__kxRetryOffline(item), id);
   await retry(first!.id);
@@ -379,8 +375,7 @@ for (const drop of ['request', 'reply'] as const) {
     }) => {
       await person[open]();
       await record(page, 3);
-      site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop, delayMs: 1000 });
-      const sent = page.waitForRequest(isUpload);
+      const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop, delayMs: 1000 }).hit;
       await control(page, 'done').tap();
       await sent;
       await page.reload();

@@ -82,8 +82,7 @@ test('a cleared text stays cleared: its late translation is neither shown nor st
 test('languages changed before the translation has come are those that it comes in', async ({ page, person, site }) => {
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
-  site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 });
-  const asked = page.waitForRequest(/translate\/text/);
+  const asked = site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 }).hit;
   await page.locator('#od-tt-in').fill('早上好，你好吗？');
   await asked;
   await page.getByRole('button', { name: '语言：中文 译成 English' }).tap();
@@ -107,9 +106,8 @@ test('a translation that comes after its screen was left is there on the next vi
     await page.getByRole('button', { name: '翻译输入文字' }).tap();
   };
   const line = gate();
-  site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 });
+  const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
   const late = answerTo(page, /translate\/text/);
-  const asked = page.waitForRequest(/translate\/text/);
   await translate('苹果');
   await asked;
   await page.goBack();
@@ -195,8 +193,7 @@ test('held twice in a row over a slow line, the key loses nothing; what is typed
 
   const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
   const readBefore = read();
-  site.service.faults.add({ path: 'translate/text', delayMs: 1500, times: 1 });
-  const asked = page.waitForRequest(/translate\/text/);
+  const asked = site.service.faults.add({ path: 'translate/text', delayMs: 1500, times: 1 }).hit;
   await field.fill('晚到的');
   await asked;
   await page.locator('.od-txtop').focus();

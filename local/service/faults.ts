@@ -18,10 +18,14 @@ export interface Fault {
 }
 
 export class Faults {
-  private active: Fault[] = [];
+  private active: (Fault & { isHit(): void })[] = [];
 
-  add(fault: Fault): void {
-    this.active.push({ ...fault });
+  /** `hit` resolves when the first call has met the fault. */
+  add(fault: Fault): { hit: Promise<void> } {
+    let isHit!: () => void;
+    const hit = new Promise<void>((resolve) => (isHit = resolve));
+    this.active.push({ ...fault, isHit });
+    return { hit };
   }
 
   clear(): void {
@@ -33,6 +37,7 @@ export class Faults {
       (!fault.method || fault.method === method)
       && (fault.path.endsWith('*') ? path.startsWith(fault.path.slice(0, -1)) : fault.path === path);
     const fault = this.active.find(matches);
+    fault?.isHit();
     if (fault?.times && --fault.times === 0) this.active.splice(this.active.indexOf(fault), 1);
     return fault;
   }
