@@ -10,10 +10,11 @@ test.setTimeout(90_000);
 
 type Hand = typeof window.localCard;
 
-/** Changes how the card and its surroundings are. */
+/** Changes the state of the card or its surroundings, such as its battery or its distance. */
 const world = (page: Page, change: Partial<Hand['world']>) =>
   page.evaluate((values) => void Object.assign(window.localCard.world, values), change);
 const state = (page: Page) => page.evaluate(() => window.__kxPen.state() as { [field: string]: unknown });
+/** A control of the device page. */
 const act = (page: Page, name: string) => page.locator(`.kx-pen-page [data-act="${name}"]`);
 
 async function pair(page: Page): Promise<void> {
@@ -22,18 +23,18 @@ async function pair(page: Page): Promise<void> {
   await act(page, 'guide-ok').tap();
 }
 
-/** Otherwise the phone's own number signs in as soon as nobody is. */
-const signsInByHand = () => void delete window.Capacitor!.Plugins!.OneKey;
+/** Without this, the phone's own number signs in again right after each sign-out. */
+const removePhoneSignIn = () => void delete window.Capacitor!.Plugins!.OneKey;
 
-/** The card is called back by itself, after a while. */
-async function comesBack(page: Page): Promise<void> {
+/** Waits until the page has reconnected the card by itself. */
+async function untilReconnected(page: Page): Promise<void> {
   await expect(async () => {
     await page.clock.runFor(3000);
     await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1', { timeout: 200 });
   }).toPass();
 }
 
-test('from no card at all to the minutes of what it has recorded', async ({ page, person, site }) => {
+test('a card is paired, its recording is fetched, and the minutes are shown', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();
   await world(page, { permissionMs: 2500 });
@@ -41,11 +42,11 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await page.locator('#kx-pen-thumb').tap();
   await expect(page.getByText('还没有添加设备')).toBeVisible();
   await act(page, 'add').tap();
-  // The system asks for permission meanwhile, and the shell still says that it searches for nothing.
+  // While the permission dialog is open, the shell doesn't report the search yet.
   await page.clock.runFor(2000);
   await expect(page.getByText(/正在搜索…|搜索中…/)).toBeVisible();
   await page.getByRole('button', { name: 'Halvane-07' }).tap();
-  // A screen reader goes on from what has come of it.
+  // The focus tells screen readers that the card is connected.
   await expect(page.getByRole('heading', { name: '卡片已连接' })).toBeFocused();
   await act(page, 'guide-ok').tap();
   await expect(page.getByText('已全部同步')).toBeVisible();
@@ -61,7 +62,7 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');
 });
 
-test('on a bad line the card’s part comes a little later, and nobody is bothered', async ({ page, person }) => {
+test('when loading the code for the card fails, it is loaded again without an error message', async ({ page, person }) => {
   await page.route('**/start-*.js', (route) => route.abort(), { times: 1 });
   const lost = page.waitForEvent('requestfailed');
   await person.openInShell();
@@ -70,13 +71,13 @@ test('on a bad line the card’s part comes a little later, and nobody is bother
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('a recording whose transfer breaks again and again arrives whole and once', async ({ page, person, site }) => {
+test('a card recording whose transfer is interrupted 20 times is uploaded completely and once', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();
   await world(page, { breaks: 20, transferPerSecond: 20_000 });
   await page.evaluate(() => window.localCard.holds(300));
   await pair(page);
-  // Each break costs a few seconds until the card is called back.
+  // After each interruption, it takes a few seconds until the card is reconnected.
   await expect(async () => {
     await page.clock.runFor(5000);
     expect(await state(page)).toMatchObject({ syncing: false, entries: [{ synced: true }] });
@@ -89,7 +90,7 @@ test('a recording whose transfer breaks again and again arrives whole and once',
   expect(site.service.store.loadAudio(arrived!.id)!.bytes.length).toBe(44 + 300 * 4000);
 });
 
-test('a transfer whose end with the link nobody tells of is taken up again', async ({ page, person, site }) => {
+test('a transfer whose end the shell never reports is repeated when the card is back', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();
   await page.evaluate(() => {
@@ -112,7 +113,7 @@ test('a transfer whose end with the link nobody tells of is taken up again', asy
   }).toPass();
 });
 
-test('without room on the phone the card’s recordings say so, and come once its user has made some', async ({ page, person, site }) => {
+test('a full phone stops transfers from the card until the user returns with free space', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();
   await pair(page);
@@ -127,13 +128,14 @@ test('without room on the phone the card’s recordings say so, and come once it
   await expect(page.locator('.kx-pen-sync')).toContainText('手机空间不足 · 清理后自动继续');
   await world(page, { hasRoom: true });
   await page.clock.runFor(60_000);
+  await settle(page);
   expect(site.service.shownRecords(person.phone)).toEqual([]);
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await page.clock.runFor(10_000);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a card out of reach is called back; after ten minutes the user is told what to do', async ({ page, person }) => {
+test('a card out of reach is reconnected later; after ten minutes the user can search for it', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();
   await pair(page);
@@ -142,7 +144,7 @@ test('a card out of reach is called back; after ten minutes the user is told wha
   await expect(page.getByText('正在重连')).toBeVisible();
   await page.evaluate(() => {
     window.localCard.holds(5);
-    // The card is still busy with being connected when its files are asked for.
+    // Right after the connection, the card refuses to list its files.
     const shell = window.KestroNative!;
     const { penList } = shell;
     shell.penList = async () => {
@@ -168,12 +170,12 @@ test('a card out of reach is called back; after ten minutes the user is told wha
   await expect(page.getByText('已连接')).toBeVisible();
 });
 
-test('the card comes back after the app was closed, but not after the user has disconnected it', async ({ page, person }) => {
+test('the card is reconnected after a restart of the app, but not after the user has disconnected it', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();
   await pair(page);
   await page.reload();
-  await comesBack(page);
+  await untilReconnected(page);
   await page.locator('#kx-pen-thumb').tap();
   await act(page, 'disconnect').tap();
   await page.clock.runFor(60_000);
@@ -183,7 +185,7 @@ test('the card comes back after the app was closed, but not after the user has d
   await expect(page.getByText('已连接')).toBeVisible();
 });
 
-test('a search that finds nothing, is not allowed or has no Bluetooth says what to do', async ({ page, person }) => {
+test('a search tells that the permission, Bluetooth or the card is missing', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();
   await world(page, { granted: false });
@@ -196,13 +198,14 @@ test('a search that finds nothing, is not allowed or has no Bluetooth says what 
   await world(page, { near: false });
   await page.locator('.kx-navback').tap();
   await page.locator('#kx-pen-add').tap();
+  await expect(page.getByText('正在搜索…')).toBeVisible();
   await page.clock.runFor(20_000);
   await expect(page.getByText('还在搜索…')).toBeVisible();
   await page.clock.runFor(45_000);
   await expect(page.getByText('卡片没开机？还是不在身边？')).toBeVisible();
 });
 
-test('a chosen card that is left again can be chosen once more', async ({ page, person }) => {
+test('a card can be chosen again after the user has left the first attempt to connect', async ({ page, person }) => {
   await person.openInShell();
   await world(page, { connectMs: 60_000 });
   await page.locator('#kx-pen-add').tap();
@@ -212,12 +215,12 @@ test('a chosen card that is left again can be chosen once more', async ({ page, 
   await world(page, { connectMs: 1500 });
   await page.locator('#kx-pen-add').tap();
   await page.getByRole('button', { name: 'Halvane-07' }).tap();
-  // Nobody has to wait for it.
+  // The connection is made in the background.
   await page.locator('.kx-navback').tap();
   await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1');
 });
 
-test('words of the card outlive a cut and give way to the phone, whose recording they never touch', async ({ page, person, site }) => {
+test('live captions of the card survive a lost connection, and end when the phone records', async ({ page, person, site }) => {
   await person.openInShell();
   await pair(page);
   await page.locator('.kx-navback').tap();
@@ -234,11 +237,11 @@ test('words of the card outlive a cut and give way to the phone, whose recording
   await record(page, 2);
   await expect(page.locator('.kx-pen-live')).toHaveCount(0);
   await expect(control(page, 'done')).toBeVisible();
-  // The phone's own words alone; the card's go on only in its file.
+  // Only the phone's recording has captions now.
   await expect.poll(openSockets).toBe(1);
   await control(page, 'done').tap();
   await page.evaluate(() => window.localCard.release());
-  // One from each, and both whole.
+  // Both recordings are uploaded, each as one.
   await expect
     .poll(() =>
       site.service
@@ -249,7 +252,7 @@ test('words of the card outlive a cut and give way to the phone, whose recording
     .toEqual(['pen', 'phone']);
 });
 
-test('a tap means what was under the finger, however often the page is painted meanwhile', async ({ page, person }) => {
+test('device page: a button keeps its meaning while it is pressed, even if the card disconnects', async ({ page, person }) => {
   await person.openInShell();
   await pair(page);
   const box = (await act(page, 'disconnect').boundingBox())!;
@@ -261,15 +264,15 @@ test('a tap means what was under the finger, however often the page is painted m
   await expect.poll(async () => (await state(page)).manualDisconnect).toBe(true);
 });
 
-test('whoever taps twice by haste does one thing; a record opened from a pane is left with one step back', async ({ page, person }) => {
+test('device page: a double tap presses one button; one step back from a recording returns there', async ({ page, person }) => {
   person.has({ id: 'a', title: '周会' });
   await person.openInShell();
   await pair(page);
   const touches = await page.context().newCDPSession(page);
-  /** `then` is there after the first tap. */
-  const twice = async (name: string, then: string) => {
+  /** `next` is the control that appears after the first tap. */
+  const doubleTap = async (name: string, next: string) => {
     const { x, y, width, height } = (await act(page, name).boundingBox())!;
-    // The second one 180 ms after the first by the touches' own time, however long a busy machine takes for them.
+    // The page compares the timestamps of the events: they are 180 ms apart, even on a busy machine.
     const start = Date.now() / 1000;
     for (const timestamp of [start, start + 0.18]) {
       await touches.send('Input.dispatchTouchEvent', {
@@ -278,26 +281,26 @@ test('whoever taps twice by haste does one thing; a record opened from a pane is
         timestamp,
       });
       await touches.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 });
-      await expect(act(page, then)).toBeVisible();
+      await expect(act(page, next)).toBeVisible();
     }
     await settle(page);
   };
   await act(page, 'keys').tap();
-  await twice('back-device', 'keys');
+  await doubleTap('back-device', 'keys');
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect((await state(page)).state).toBe('ready');
-  await twice('disconnect', 'reconnect');
-  // It hasn't called the card back.
+  await doubleTap('disconnect', 'reconnect');
+  // The second tap hasn't pressed "reconnect".
   expect(await state(page)).toMatchObject({ manualDisconnect: true, reconnecting: false });
 
   await act(page, 'keys').tap();
-  // As a message does it.
+  // Messages open recordings in this way.
   await page.evaluate(() => window.__kxNavigateTo('summary'));
   await page.goBack();
   await expect(act(page, 'keys')).toBeVisible();
 });
 
-test('while a night’s recordings are transferred, the page still leads on', async ({ page, person }) => {
+test('during a long transfer, the settings of the card can be opened', async ({ page, person }) => {
   await person.openInShell();
   await world(page, { transferPerSecond: 100_000 });
   await page.evaluate(() => window.localCard.holds(20_000));
@@ -310,31 +313,32 @@ test('while a night’s recordings are transferred, the page still leads on', as
   await expect(page.getByText('同步中', { exact: true })).toBeVisible();
 });
 
-test('what is spoken with the voice key becomes a note, and the note a todo', async ({ page, person, site }) => {
+test('a voice note of the card becomes one todo, even if a reply is lost, and a question', async ({ page, person, site }) => {
   await person.openInShell();
   await pair(page);
   await page.locator('.kx-navback').tap();
   await page.evaluate(() => window.localCard.press('note'));
   await expect(page.getByText(/录制中 · 0:0\d/)).toBeVisible();
   await page.evaluate(() => window.localCard.release());
+  const noted = () => site.service.shownRecords(person.phone)[0];
+  // Until the service has processed the note, it has neither its text nor its todos.
+  await expect.poll(() => noted()?.enrichment_status).toBe('done');
   const more = page.getByRole('button', { name: '更多动作' });
   await more.tap();
-  // The todo is there, but the answer gets lost: whoever tries once more gets no second one.
+  // Only the reply is lost: the todo exists, and the second try must not add another one.
   site.service.faults.add({ path: 'records/*', method: 'PATCH', drop: 'reply' });
   const complaint = page.waitForEvent('dialog').then((dialog) => dialog.accept());
   await page.locator('[data-nm=todo]').tap();
   await complaint;
   site.service.faults.clear();
-  await page.getByRole('button', { name: '转待办' }).tap();
+  // The closing menu has a button of this name too.
+  await page.locator('.kx-rl-note-acts').getByRole('button', { name: '转待办' }).tap();
   await expect(page.getByRole('button', { name: '已转' })).toBeVisible();
-  // The service shows the todos of a recording once it has worked on it.
-  const noted = () => site.service.shownRecords(person.phone)[0]!;
-  await expect.poll(() => noted().enrichment_status).toBe('done');
-  const note = noted();
+  const note = noted()!;
   const title = note.transcript!.slice(0, 120);
   expect(note.todos!.at(-1)).toMatchObject({ title, risk_level: 'L0' });
   expect(note.todos!.filter((todo) => typeof todo !== 'string' && todo.title === title)).toHaveLength(1);
-  // A question that was begun in the chat stays.
+  // The note is added to a question that the user has begun to type.
   const question = page.locator('#kx-chat-input');
   await page.evaluate(() => window.__kx_app._switchTo('chat'));
   await question.fill('谁来做：');
@@ -344,7 +348,7 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await expect(question).toHaveValue(`谁来做： ${note.transcript}`);
 });
 
-test('what was made before somebody else signs in stays its maker’s; what they record is theirs', async ({ page, person, site }) => {
+test('after a change of user, older recordings of the card are uploaded only on request', async ({ page, person, site }) => {
   const { service } = site;
   const lengths = (phone: string) => service.shownRecords(phone).map(({ duration_sec }) => duration_sec);
   await page.clock.install();
@@ -353,17 +357,19 @@ test('what was made before somebody else signs in stays its maker’s; what they
   await page.evaluate(() => window.localCard.holds(12));
   await act(page, 'refresh').tap();
   await expect.poll(() => lengths(person.phone)).toEqual([12]);
+  // Out of reach: this recording must not be fetched before the change of user.
+  await world(page, { near: false });
   await page.evaluate(() => window.localCard.holds(7));
   const somebody = '13900000002';
   const session = storedSession(service.store.startSession(service.store.account(somebody)));
   await page.evaluate((stored) => void Object.assign(localStorage, stored), session);
   await page.reload();
-  // Also before the card is there.
+  // The row is shown even before the card is connected.
   await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1);
   await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '0');
-  // The card was recording when they took the phone over.
+  // The card is already recording when it is connected.
   await page.evaluate(() => window.localCard.press());
-  await comesBack(page);
+  await untilReconnected(page);
   await page.evaluate(() => window.localCard.release());
   const left = page.locator('.kx-rl-task', { hasText: '还没归到你的账号' });
   await page.clock.runFor(6000);
@@ -380,7 +386,7 @@ test('what was made before somebody else signs in stays its maker’s; what they
   await expect(left).toHaveCount(1);
 });
 
-test('whoever signs in while the card is connected has it from then on', async ({ page, person, site }) => {
+test('after a change of user, a card that stayed connected records for the new user', async ({ page, person, site }) => {
   const next = `139${person.phone.slice(3)}`;
   const lengths = (phone: string) => site.service.shownRecords(phone).length;
   const recordWithCard = async (whileItRecords: () => Promise<unknown>) => {
@@ -390,13 +396,13 @@ test('whoever signs in while the card is connected has it from then on', async (
   };
   await page.clock.install();
   await person.openInShell();
-  await page.evaluate(signsInByHand);
+  await page.evaluate(removePhoneSignIn);
   await pair(page);
   await page.locator('.kx-navback').tap();
   await recordWithCard(() => page.clock.runFor(13_000));
   await expect.poll(() => lengths(person.phone)).toBe(1);
 
-  // The shell answers late: the page learns nothing of the card for a while.
+  // The shell's answers take ten seconds: the page doesn't notice the next recording.
   await page.evaluate(() => {
     const shell = window.KestroNative!;
     const { penStatus } = shell;
@@ -414,34 +420,34 @@ test('whoever signs in while the card is connected has it from then on', async (
   expect(lengths(person.phone)).toBe(1);
 });
 
-test('whoever signs in while the card is still being emptied gets nothing of it', async ({ page, person, site }) => {
+test('files that were in transfer at a change of user are uploaded only to the first user', async ({ page, person, site }) => {
   const { service } = site;
   const next = `139${person.phone.slice(3)}`;
   const lengths = (phone: string) => service.shownRecords(phone).map(({ duration_sec }) => duration_sec).sort();
   const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
   await page.clock.install();
   await person.openInShell();
-  // Some shells go on with a transfer, whatever becomes of the page.
+  // Without this operation, the page can't end the transfer when the user signs out.
   await page.evaluate(() => delete window.KestroNative!.penDisconnect);
-  await page.evaluate(signsInByHand);
+  await page.evaluate(removePhoneSignIn);
   await world(page, { transferPerSecond: 20_000 });
   await page.evaluate(() => window.localCard.holds(11, 12, 13));
   await pair(page);
   await expect.poll(() => lengths(person.phone)).toEqual([11]);
-  await page.evaluate(() => window.KestroAuth.logout());
-  // The session that the shell was given has ended.
+  // The sign-out ends the session with which the shell uploads. Set before it: the next file arrives two seconds later.
   service.faults.add({ method: 'POST', path: 'records', ...refusal(401, 'UNAUTHORIZED', 'token expired') });
+  await page.evaluate(() => window.KestroAuth.logout());
   await signIn(next);
   const imported = () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state));
   await expect.poll(imported).toEqual(['done', 'failed', 'failed']);
   service.faults.clear();
-  // A failure of one's own would be sent again.
+  // In this time, failed imports of the present user would be repeated.
   await page.clock.runFor(45_000);
   await settle(page);
   await page.locator('.kx-navback').tap();
   await expect(page.locator('.kx-rl-empty, .kx-rl-row').first()).toBeVisible();
   await expect(page.locator('.kx-rl-task')).toHaveCount(0);
-  // What they record with it is theirs.
+  // A recording that the present user makes with the card is theirs.
   await page.evaluate(() => window.localCard.press());
   await page.clock.runFor(3000);
   await page.evaluate(() => window.localCard.release());
@@ -455,15 +461,13 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
   expect(lengths(next)).toHaveLength(1);
 });
 
-test('when the page has lost its storage, what the shell still has goes to whoever says that it is theirs', async ({
-  page, person, site,
-}) => {
+test('after a loss of storage, recordings are uploaded only to a user who claims them', async ({ page, person, site }) => {
   const { service } = site;
   const next = `139${person.phone.slice(3)}`;
   await page.clock.install();
   await person.openInShell();
-  await page.addInitScript(signsInByHand);
-  await page.evaluate(signsInByHand);
+  await page.addInitScript(removePhoneSignIn);
+  await page.evaluate(removePhoneSignIn);
   await pair(page);
   await page.locator('.kx-navback').tap();
   service.faults.add({ method: 'POST', path: 'records', ...refusal(401, 'UNAUTHORIZED', 'token expired') });
@@ -484,7 +488,7 @@ test('when the page has lost its storage, what the shell still has goes to whoev
   await page.goto('/odalen/app/?embed=android');
   await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
   service.faults.clear();
-  // The sign-in screen hears nothing of this.
+  // The sign-in screen doesn't notice a sign-in by script.
   await page.reload();
   const asking = page.locator('.kx-rl-task', { hasText: '不确定是谁的录音' });
   await expect(asking).toHaveCount(2);
@@ -495,13 +499,14 @@ test('when the page has lost its storage, what the shell still has goes to whoev
   expect(service.shownRecords(next)).toEqual([]);
   await asking.first().getByRole('button', { name: '上传到我的账号' }).tap();
   await expect.poll(() => service.shownRecords(next).length).toBe(1);
+  await expect(asking).toHaveCount(1);
   await asking.getByRole('button', { name: '上传到我的账号' }).tap();
   await expect.poll(() => service.shownRecords(next).length).toBe(2);
   await expect(asking).toHaveCount(0);
   expect(service.shownRecords(person.phone)).toEqual([]);
 });
 
-test('whoever asks twice for the recordings gets them once; a card that stays away can still be given up', async ({ page, person }) => {
+test('two requests at once start one transfer; a card that can’t be connected can be unpaired', async ({ page, person }) => {
   await person.openInShell();
   await pair(page);
   const asked = await page.evaluate(async () => {
@@ -519,7 +524,7 @@ test('whoever asks twice for the recordings gets them once; a card that stays aw
   await act(page, 'disconnect').tap();
   await page.evaluate(() => (window.KestroNative!.penConnect = async () => Promise.reject(new Error('忙'))));
   await expect(async () => {
-    // A tap right after the button has changed is taken for one on the old button.
+    // A tap right after the button has changed counts as the second tap of a double tap, and is ignored.
     await act(page, 'reconnect').tap();
     await expect(page.getByText('连接失败')).toBeVisible({ timeout: 500 });
   }).toPass();
@@ -527,13 +532,13 @@ test('whoever asks twice for the recordings gets them once; a card that stays aw
   await expect(act(page, 'reconnect')).toBeVisible();
 });
 
-test('whatever happens to the card and its link, each of its recordings arrives whole and once', async ({ page, person, site }) => {
+test('random faults of the card and its connection: each recording is uploaded completely and once', async ({ page, person, site }) => {
   let seed = 7919;
   const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below;
   await page.clock.install();
   await person.openInShell();
   await pair(page);
-  // The shell can't renew a sign-in that has run out on the way.
+  // The shell can't renew an expired session.
   site.service.faults.add({ method: 'POST', path: 'records', ...refusal(401, 'UNAUTHORIZED', 'token expired'), times: 2 });
   for (let step = 0; step < 30; step++) {
     await page.evaluate((event) => {

@@ -6,9 +6,10 @@ import { settle } from './timing';
 test.setTimeout(60_000);
 
 const queued = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
+/** The number of the shell's recordings that aren't uploaded yet, without a running one. */
 const sessions = (page: Page) => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.length);
 
-test('the shell records, marks and uploads; its notification works like the screen', async ({ page, person, site }) => {
+test('the buttons of the shell’s notification mark, pause, resume and end a recording', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 1);
   await page.evaluate(() => window.__recActionHandler('mark'));
@@ -16,7 +17,7 @@ test('the shell records, marks and uploads; its notification works like the scre
   await expect(page.locator('.kx-s11-live-state')).toHaveText('已暂停');
   await page.evaluate(() => window.__recActionHandler('pause'));
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
-  // Pressed twice, while the shell still makes the file.
+  // The second press comes while the shell is still saving.
   await page.evaluate(() => ['finish', 'finish'].forEach(window.__recActionHandler));
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   await expect(page.getByText('录音还没有结束')).toHaveCount(0);
@@ -24,13 +25,13 @@ test('the shell records, marks and uploads; its notification works like the scre
   expect(metadata).toMatchObject({ capture_engine: 'native_android', capture_recovered: false });
   expect(metadata!.marks).toHaveLength(1);
   await expect.poll(() => sessions(page)).toBe(0);
-  // Killed before it had noted the upload, the shell offers the recording again.
+  // A shell that was killed before it noted the upload offers the recording again.
   const { client_session_id } = metadata as unknown as { client_session_id: string };
   await page.evaluate((id) => window.__kx_app._uploadNative(id, 2), client_session_id);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a refused pause puts everything back', async ({ page, person }) => {
+test('a pause that the shell refuses is reported and taken back; one by a phone call is shown', async ({ page, person }) => {
   await person.openInShell();
   await record(page, 1);
   await page.evaluate(() => (window.localShell.faults.pauseRecording = 'refuse'));
@@ -42,7 +43,7 @@ test('a refused pause puts everything back', async ({ page, person }) => {
   await expect(control(page, 'pause')).toHaveText(/继续/);
 });
 
-test('a pause that the sleeping page missed is shown when the user comes back, and so is its end', async ({ page, person }) => {
+test('a pause or resume that the page missed in the background is shown when the user returns', async ({ page, person }) => {
   await person.openInShell();
   await record(page, 1);
   await page.evaluate(() => window.KestroNative!.pauseRecording!());
@@ -59,44 +60,44 @@ test('a pause that the sleeping page missed is shown when the user comes back, a
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
 });
 
-test('a pause that nobody wanted is told of until the user goes on, wherever they are; a warning for nothing is taken back', async ({
-  page, person,
-}) => {
+test('a pause by the system is reported on all screens; a mistaken warning disappears', async ({ page, person }) => {
   await person.openInShell();
   await record(page, 1);
   const state = page.locator('.kx-s11-live-state');
   const notice = page.locator('.kx-native-warning');
-  // Its disk is full, perhaps.
+  // The shell pauses by itself, for example because the disk is full.
   await page.evaluate(() => window.KestroNative!.pauseRecording!());
   await expect(notice).toContainText('录音已被系统暂停');
   await expect(state).toHaveText('已暂停');
   await control(page, 'pause').tap();
   await expect(notice).toBeHidden();
 
-  await page.evaluate(() => window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code: 'AUDIO_FOCUS_LOST' } })));
-  await expect(state).toHaveText('已暂停');
+  // Read at once: the next status of the recorder takes the warning back.
+  const stateAfterWarning = await page.evaluate(() => {
+    window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code: 'AUDIO_FOCUS_LOST' } }));
+    return document.querySelector('.kx-s11-live-state')!.textContent;
+  });
+  expect(stateAfterWarning).toBe('已暂停');
   await expect(state).toHaveText('录音中');
   await expect(notice).toBeHidden();
 
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
   await page.evaluate(() => window.KestroNative!.pauseRecording!());
-  const told = page.getByText('录音已暂停 · 请回到录音页查看');
-  await expect(told).toBeVisible();
-  // A call may have covered that.
+  const toast = page.getByText('录音已暂停 · 请回到录音页查看');
+  await expect(toast).toBeVisible();
+  // A phone call may have covered the toast: it is shown again afterwards.
   await page.evaluate(() => window.kxWalletToast(''));
-  const cover = (hidden: boolean) => page.evaluate((value) => {
+  const setHidden = (hidden: boolean) => page.evaluate((value) => {
     Object.defineProperty(document, 'hidden', { value, configurable: true });
     document.dispatchEvent(new Event('visibilitychange'));
   }, hidden);
-  await cover(true);
+  await setHidden(true);
   await expect(page.getByText('原生录音继续中')).toHaveCount(0);
-  await cover(false);
-  await expect(told).toBeVisible();
+  await setHidden(false);
+  await expect(toast).toBeVisible();
 });
 
-test('a recorder that is given silence and goes on is warned of until there is sound again, or the user goes on', async ({
-  page, person,
-}) => {
+test('a recorder that receives only silence counts as paused until there is sound, or the user resumes', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();
   await record(page, 2);
@@ -114,7 +115,7 @@ test('a recorder that is given silence and goes on is warned of until there is s
   await silence(false);
   await expect(state).toHaveText('录音中');
   await expect(notice).toBeHidden();
-  // Marks are places in the file, and that has the silence in it.
+  // The file contains the silence: the clock has to catch up, or later marks would be in the wrong place.
   await expect.poll(async () => Math.abs((await recorded()) - (await shown()))).toBeLessThan(2);
 
   await silence(true);
@@ -125,7 +126,7 @@ test('a recorder that is given silence and goes on is warned of until there is s
   await expect(state).toHaveText('录音中');
 });
 
-test('a recording that begins late turns no page, and neither does its end in the notification', async ({ page, person }) => {
+test('a delayed start of a recording, and its end in the notification, do not switch the screen', async ({ page, person }) => {
   await person.openInShell();
   await record(page, 1);
   await page.evaluate(() => {
@@ -146,17 +147,17 @@ test('a recording that begins late turns no page, and neither does its end in th
   await expect(page.locator('[data-proto-state="me"]')).toBeVisible();
 });
 
-test('a recorder that has ended by itself is told of, and what it had recorded is sent', async ({ page, person, site }) => {
+test('a recording that the shell has ended by itself is reported, and uploaded with Done', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);
   await control(page, 'mark').tap();
-  // Nobody has left the page meanwhile.
+  // The page is told of nothing: it notices at the next status.
   await page.evaluate(() => window.localShell.loseRecorder());
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音已中断');
   await control(page, 'done').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
 
-  // It has made a file already, and the page hasn't heard of it yet.
+  // The shell has saved the recording, and the page hasn't noticed yet.
   await record(page, 2);
   await page.evaluate(() => window.KestroNative!.stopRecording!());
   await control(page, 'done').tap();
@@ -164,7 +165,7 @@ test('a recorder that has ended by itself is told of, and what it had recorded i
   await expect(page.getByText('录音还没有结束')).toHaveCount(0);
 });
 
-test('a failed native upload is sent by the upload queue alone, also after a restart', async ({ page, person, site }) => {
+test('a failed upload by the shell is repeated only by the upload queue, even after a restart', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', drop: 'request' });
@@ -172,7 +173,7 @@ test('a failed native upload is sent by the upload queue alone, also after a res
   await expect(page.getByText('网络不稳 · 原音已存本机')).toBeVisible();
   site.service.faults.clear();
   await page.reload();
-  // What the start does by itself a little later, here also for somebody else who has signed in.
+  // The recovery must leave this recording to the queue, also when another user is signed in.
   const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
   await recover(page);
   const next = `139${person.phone.slice(3)}`;
@@ -186,7 +187,7 @@ test('a failed native upload is sent by the upload queue alone, also after a res
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a recording that was taken out of the queue is sent when the user says so, not at the next start', async ({ page, person, site }) => {
+test('a recording that was removed from the queue is uploaded only when the user retries it', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', times: 1, status: 502 });
@@ -194,7 +195,7 @@ test('a recording that was taken out of the queue is sent when the user says so,
   await page.getByRole('button', { name: '管理' }).tap();
   await page.getByRole('button', { name: '移出队列' }).tap();
   await expect(page.getByRole('button', { name: '重试' })).toBeVisible();
-  // A phone that has just started may be too slow for its own disk.
+  // Right after the start of the phone, the database of the queue may fail to open.
   await page.addInitScript(() => {
     const { open } = IDBFactory.prototype;
     IDBFactory.prototype.open = function (name, version) {
@@ -213,7 +214,7 @@ test('a recording that was taken out of the queue is sent when the user says so,
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a recording that the app was killed in is finished at the next start, once', async ({ page, person, site }) => {
+test('the recording of a killed app is finished and uploaded once at the next start', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 3);
   await control(page, 'mark').tap();
@@ -226,7 +227,7 @@ test('a recording that the app was killed in is finished at the next start, once
   expect(await sessions(page)).toBe(0);
 });
 
-test('what could not be recorded or finished is said and not uploaded', async ({ page, person, site }) => {
+test('a start, end or recovery that fails in the shell is reported, and nothing is uploaded', async ({ page, person, site }) => {
   await person.openInShell();
   for (const fault of ['reject', 'refuse'] as const) {
     await page.evaluate((name) => (window.localShell.faults.startRecording = name), fault);
@@ -240,7 +241,7 @@ test('what could not be recorded or finished is said and not uploaded', async ({
   await control(page, 'done').tap();
   await expect(page.getByText('录音还没有结束')).toBeVisible();
   expect(await page.evaluate(() => window.__kxPending.rows())).toEqual([]);
-  // Lost after all, and nothing can be made of it when the user tries.
+  // The recorder is lost, and the user's attempt to recover the recording fails.
   await page.evaluate(async () => {
     window.localShell.loseRecorder();
     window.localShell.faults = { recoverRecording: 'reject' };
@@ -251,7 +252,7 @@ test('what could not be recorded or finished is said and not uploaded', async ({
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
 });
 
-test('a shell that does not answer the end is reported, and sends the recording when it does', async ({ page, person, site }) => {
+test('a shell that does not answer Done is reported; the recording is uploaded when it answers', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();
   await record(page, 2);
@@ -263,7 +264,7 @@ test('a shell that does not answer the end is reported, and sends the recording 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a recording that takes the shell longer to save than anybody could expect is sent when it has', async ({ page, person, site }) => {
+test('a recording that the shell saves for longer than the time limit is uploaded afterwards', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();
   await record(page, 2);
@@ -271,8 +272,9 @@ test('a recording that takes the shell longer to save than anybody could expect 
     const shell = window.KestroNative!;
     const { stopRecording, listRecoverable } = shell;
     shell.stopRecording = async () => {
+      const saved = new Promise((resolve) => setTimeout(resolve, 200_000));
       const info = await stopRecording!();
-      await new Promise((resolve) => setTimeout(resolve, 200_000));
+      await saved;
       shell.listRecoverable = listRecoverable;
       return info;
     };
@@ -287,7 +289,7 @@ test('a recording that takes the shell longer to save than anybody could expect 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a recording whose end the shell never confirms is sent, and the next one can begin', async ({ page, person, site }) => {
+test('a recording whose end the shell never confirms is uploaded, and the next one can start', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();
   await record(page, 2);
@@ -302,7 +304,7 @@ test('a recording whose end the shell never confirms is sent, and the next one c
       if ((await shell.getRecordingStatus!())!.recording) throw new Error('already recording');
       return startRecording!();
     };
-    addEventListener('deaf', () => (shell.stopRecording = () => {
+    addEventListener('ignore-stop', () => (shell.stopRecording = () => {
       shell.stopRecording = stopRecording;
       return new Promise(() => undefined);
     }));
@@ -310,14 +312,14 @@ test('a recording whose end the shell never confirms is sent, and the next one c
   await control(page, 'mark').tap();
   await control(page, 'done').tap();
   await expect.poll(() => sessions(page)).toBe(1);
-  // Hardly more than the page waits: what it asks the shell next has seconds of its own.
+  // Just over the limit of 90 s: the page's next calls to the shell have limits of a few seconds.
   await page.clock.runFor('01:31');
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
   await expect(page.getByText('录音还没有结束')).toHaveCount(0);
 
-  // This time it hasn't even heard that it was to end.
+  // This time the shell ignores the command, and goes on recording.
   await record(page, 2);
-  await page.evaluate(() => dispatchEvent(new Event('deaf')));
+  await page.evaluate(() => dispatchEvent(new Event('ignore-stop')));
   await control(page, 'done').tap();
   await page.clock.runFor('02:00');
   await expect(page.getByText('录音还没有结束')).toBeVisible();

@@ -1,25 +1,25 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
 
-/** The guard has looked twice. */
-const guardLooks = (page: Page) => page.clock.runFor(6000);
+/** Lets the guard check twice. */
+const guardChecks = (page: Page) => page.clock.runFor(6000);
 
 /** Lets the browser report that much free storage. */
-async function leave(page: Page, bytes: number): Promise<void> {
+async function leaveFree(page: Page, bytes: number): Promise<void> {
   await page.evaluate((free) => {
     navigator.storage.estimate = async () => ({ quota: 1e9, usage: 1e9 - free });
   }, bytes);
-  await guardLooks(page);
+  await guardChecks(page);
 }
 
-test('a full disk pauses the recording once and says up to where it is saved', async ({ page, person }) => {
+test('a full disk pauses a recording once, and the banner tells up to where it is saved', async ({ page, person }) => {
   test.setTimeout(60_000);
   await page.clock.install();
   await person.open();
   await page.getByRole('button', { name: '开始录音' }).first().tap();
   await page.waitForFunction(() => window.__kx_app.recording);
   const banner = page.locator('.od-rec-guard');
-  // The page's share of the disk is free, and others have filled the phone.
+  // The browser still reports free storage, but other apps have filled the phone: writing fails.
   await page.evaluate(() => {
     const { put } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.put = () => {
@@ -27,65 +27,65 @@ test('a full disk pauses the recording once and says up to where it is saved', a
     };
     addEventListener('room', () => (IDBObjectStore.prototype.put = put));
   });
-  const looksUntil = (seen: () => Promise<void>) => expect(async () => {
-    await guardLooks(page);
-    await seen();
+  const checksUntil = (shown: () => Promise<void>) => expect(async () => {
+    await guardChecks(page);
+    await shown();
   }).toPass();
-  await looksUntil(() => expect(banner).toContainText('还没存到本机 · 请勿关闭应用', { timeout: 100 }));
+  await checksUntil(() => expect(banner).toContainText('还没存到本机 · 请勿关闭应用', { timeout: 100 }));
   await page.evaluate(() => dispatchEvent(new Event('room')));
-  await looksUntil(() => expect(banner).toBeHidden({ timeout: 100 }));
-  await leave(page, 10_000_000);
+  await checksUntil(() => expect(banner).toBeHidden({ timeout: 100 }));
+  await leaveFree(page, 10_000_000);
   await expect(banner).toContainText('存储空间偏低');
-  await leave(page, 1_000_000);
+  await leaveFree(page, 1_000_000);
   await expect(banner).toContainText(/音频已保存至 00:\d\d/);
   await expect(page.locator('html')).toHaveClass(/is-paused/);
 
   // The explanation stays as long as the pause does.
-  await guardLooks(page);
+  await guardChecks(page);
   await expect(banner).toBeVisible();
   await page.getByRole('button', { name: '继续', exact: true }).tap();
-  await guardLooks(page);
+  await guardChecks(page);
   await expect(page.locator('html')).not.toHaveClass(/is-paused/);
 
-  await leave(page, 900_000_000);
+  await leaveFree(page, 900_000_000);
   await expect(banner).toBeHidden();
-  await leave(page, 1_000_000);
+  await leaveFree(page, 1_000_000);
   await banner.getByRole('button', { name: '结束录音' }).tap();
   await expect(page.locator('html')).not.toHaveClass(/is-recording/);
 });
 
-test('whoever is elsewhere hears of the pause for want of storage', async ({ page, person }) => {
+test('a pause for lack of storage is also reported on other screens', async ({ page, person }) => {
   await page.clock.install();
   await person.open();
   await page.getByRole('button', { name: '开始录音' }).first().tap();
   await page.waitForFunction(() => window.__kx_app.recording);
   await page.evaluate(() => window.__kxNavigateTo('me'));
-  await leave(page, 1_000_000);
+  await leaveFree(page, 1_000_000);
   await expect(page.getByText('录音已暂停 · 请回到录音页查看')).toBeVisible();
 });
 
-test('before a meeting grows too long to be sent, its user is told, wherever they are', async ({ page, person }) => {
+test('before a recording gets too long for an upload, the user is warned, on other screens too', async ({ page, person }) => {
   await page.clock.install();
   await person.open();
   await page.getByRole('button', { name: '开始录音' }).first().tap();
   await page.waitForFunction(() => window.__kx_app.recording);
   await page.evaluate(() => window.__kxNavigateTo('me'));
-  await guardLooks(page);
+  await guardChecks(page);
   const notice = page.locator('.kx-rec-notices').getByText('录音快到单条上限');
   await expect(notice).toHaveCount(0);
   await page.clock.fastForward('04:20:00');
-  await guardLooks(page);
+  await guardChecks(page);
   await expect(page.getByText('请回到录音页查看')).toBeVisible();
   await expect(notice).toHaveCount(1);
 });
 
-test('an interrupted recording is not said to go on, however silent its microphone is', async ({ page, person }) => {
+test('an interrupted recording is reported as interrupted, not as a silent one that continues', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();
   await page.getByRole('button', { name: '开始录音' }).first().tap();
   await page.waitForFunction(() => window.__kx_app.recording);
   await page.evaluate(() => window.localShell.loseRecorder());
-  for (let looks = 0; looks < 8; looks++) await guardLooks(page);
+  for (let looks = 0; looks < 8; looks++) await guardChecks(page);
   await expect(page.getByText('录音中断，请检查麦克风权限')).toBeVisible();
   await expect(page.getByText('录音继续')).toHaveCount(0);
 });

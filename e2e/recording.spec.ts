@@ -5,16 +5,15 @@ import { expect, test } from './site';
 import { lengthOf, soundsOf } from './sound';
 import { gate, settle } from './timing';
 
-// Recording takes the time that it takes, also on a busy machine.
 test.setTimeout(60_000);
 
-/** Sends at once what waits in the upload queue. */
+/** Uploads the waiting recording now, without the pause after a failure. */
 async function sendQueued(page: Page): Promise<void> {
   await expect.poll(() => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length)).toBe(1);
   await page.evaluate(async () => window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id));
 }
 
-test('a recording arrives with its marks, its words and its length without the pause', async ({ page, person, site }) => {
+test('an uploaded recording has its marks, its transcript, and its length without the pause', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   const started = Date.now();
@@ -34,7 +33,7 @@ test('a recording arrives with its marks, its words and its length without the p
   expect(arrived!.duration_sec).toBeLessThan((pausedAt - started) / 1000);
 });
 
-test('a lost microphone keeps what was said until then; Done sends it', async ({ page, person, site }) => {
+test('after the microphone is lost, Done uploads the sound until then', async ({ page, person, site }) => {
   await page.addInitScript(() => {
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     navigator.mediaDevices.getUserMedia = async (wanted) => {
@@ -57,7 +56,7 @@ test('a lost microphone keeps what was said until then; Done sends it', async ({
   await expect.poll(() => site.service.shownRecords(person.phone)[0]?.duration_sec).toBeLessThan((endedAt - started) / 1000);
 });
 
-test('a microphone that a call has taken is not called forbidden', async ({ page, person }) => {
+test('a microphone in use by a phone call is reported as in use, not as forbidden', async ({ page, person }) => {
   await page.addInitScript(() => {
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     let inCall = true;
@@ -71,12 +70,12 @@ test('a microphone that a call has taken is not called forbidden', async ({ page
   await expect(page.getByText('麦克风可能正被其他应用占用')).toBeVisible();
   await page.getByRole('button', { name: '关闭' }).tap();
   await page.evaluate(() => dispatchEvent(new Event('hung-up')));
-  // Sooner, it is the second tap of a double one.
+  // A sooner tap would be ignored as the second one of a double tap.
   await page.clock.runFor(400);
   await record(page, 1);
 });
 
-test('the clock begins with the sound, however long the recorder needs for that', async ({ page, person, site }) => {
+test('the clock of a recording starts with its sound, even if the recorder starts late', async ({ page, person, site }) => {
   await page.addInitScript(() => {
     const { start } = MediaRecorder.prototype;
     MediaRecorder.prototype.start = function (slice) {
@@ -98,11 +97,12 @@ test('the clock begins with the sound, however long the recorder needs for that'
   expect(Math.abs(site.service.shownRecords(person.phone)[0]!.duration_sec! - recorded)).toBeLessThan(0.7);
 });
 
-test('a restart that is due waits for whoever is being asked for the microphone', async ({ page, person }) => {
+test('a due reload of the page waits for the answer to the microphone prompt', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => {
     const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-    navigator.mediaDevices.getUserMedia = (wanted) => new Promise((resolve) => addEventListener('granted', () => resolve(ask(wanted))));
+    const granted = new Promise((resolve) => addEventListener('granted', resolve));
+    navigator.mediaDevices.getUserMedia = (wanted) => granted.then(() => ask(wanted));
   });
   await page.locator('.phone-recbtn').tap();
   await page.evaluate(() => window.dispatchEvent(new StorageEvent('storage', { key: 'kestro_user', newValue: '{"id":"other"}' })));
@@ -111,8 +111,8 @@ test('a restart that is due waits for whoever is being asked for the microphone'
   await expect(control(page, 'done')).toBeVisible();
 });
 
-for (const open of ['open', 'openInShell'] as const) {
-  test(`whoever has signed out before the microphone opens is not recorded (${open})`, async ({ page, person }) => {
+for (const [where, open] of [['browser', 'open'], ['shell', 'openInShell']] as const) {
+  test(`signing out during the microphone prompt cancels the recording (${where})`, async ({ page, person }) => {
     await person[open]();
     await page.evaluate(() => {
       const { mediaDevices } = navigator;
@@ -128,13 +128,13 @@ for (const open of ['open', 'openInShell'] as const) {
     await page.locator('.phone-recbtn').tap();
     await page.evaluate(() => window.KestroAuth.logout());
     await page.evaluate(() => dispatchEvent(new Event('granted')));
-    const isHeard = () => page.evaluate(() => (window as { microphone?: MediaStream }).microphone?.getTracks()[0]!.readyState);
-    await expect.poll(isHeard).toBe('ended');
+    const trackState = () => page.evaluate(() => (window as { microphone?: MediaStream }).microphone?.getTracks()[0]!.readyState);
+    await expect.poll(trackState).toBe('ended');
     expect(await page.evaluate(() => window.__kx_app.recording)).toBe(false);
   });
 }
 
-test('a recording that is to be amplified begins though the line never brings the amplifier', async ({ page, person }) => {
+test('an amplified recording starts even if the amplifier’s code never loads', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => {
     localStorage.setItem('kx_raw_capture', '1');
@@ -143,36 +143,36 @@ test('a recording that is to be amplified begins though the line never brings th
   await record(page, 1);
 });
 
-test('an amplified recording and its captions go on when the system has stopped their sound engines', async ({ page, person }) => {
+test('an amplified recording and its captions resume audio contexts that the system has suspended', async ({ page, person }) => {
   await page.addInitScript(() => {
     localStorage.setItem('kx_raw_capture', '1');
-    const engines: AudioContext[] = [];
+    const contexts: AudioContext[] = [];
     window.AudioContext = class extends AudioContext {
       constructor(options?: AudioContextOptions) {
         super(options);
-        engines.push(this);
+        contexts.push(this);
       }
     };
-    Object.assign(window, { engines });
+    Object.assign(window, { contexts });
   });
   await person.open();
   await record(page, 1);
-  const states = () => page.evaluate(() => (window as unknown as { engines: AudioContext[] }).engines.map(({ state }) => state));
+  const states = () => page.evaluate(() => (window as unknown as { contexts: AudioContext[] }).contexts.map(({ state }) => state));
   await expect.poll(states).toEqual(['running', 'running']);
-  await page.evaluate(() => Promise.all((window as unknown as { engines: AudioContext[] }).engines.map((engine) => engine.suspend())));
+  await page.evaluate(() => Promise.all((window as unknown as { contexts: AudioContext[] }).contexts.map((context) => context.suspend())));
   await expect.poll(states).toEqual(['running', 'running']);
 });
 
-test.describe('a network lost at any moment loses nothing and sends nothing twice', () => {
+test.describe('a recording is uploaded completely and once after a network failure', () => {
   type Cut = 'offline' | 'request' | 'reply' | 'gateway';
-  const stations: [name: string, cut: Cut, when: 'before' | 'recording' | 'done'][] = [
+  const failures: [name: string, cut: Cut, when: 'before' | 'recording' | 'done'][] = [
     ['before the start', 'offline', 'before'],
     ['while recording', 'offline', 'recording'],
     ['during the upload', 'request', 'done'],
     ['after the upload, before the reply', 'reply', 'done'],
-    ['a gateway that throttles', 'gateway', 'done'],
+    ['at a gateway that throttles', 'gateway', 'done'],
   ];
-  for (const [name, cut, when] of stations) {
+  for (const [name, cut, when] of failures) {
     test(name, async ({ page, person, site, context }) => {
       const lose = async () => {
         if (cut === 'offline') await context.setOffline(true);
@@ -199,7 +199,7 @@ test.describe('a network lost at any moment loses nothing and sends nothing twic
   }
 });
 
-/** Runs in the page: what waits in the upload queue, and how long it really plays. */
+/** Runs in the page: reads the upload queue, with the lengths of the decoded sound. */
 async function queuedRecordings(): Promise<{ seconds: number; words: string; metadata: string }[]> {
   const database = await new Promise<IDBDatabase>((resolve) => {
     const opening = indexedDB.open('kx_offline_queue_v1');
@@ -219,7 +219,7 @@ async function queuedRecordings(): Promise<{ seconds: number; words: string; met
   );
 }
 
-/** Runs in the page: what a killed page would lose. */
+/** Runs in the page: the seconds and marks that would be lost if the page were killed now. */
 async function unsaved(): Promise<{ seconds: number; marks: number }> {
   const settled = <T>(request: IDBRequest<T>) => new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)));
   const database = await settled(indexedDB.open('kx_running_recordings'));
@@ -230,12 +230,12 @@ async function unsaved(): Promise<{ seconds: number; marks: number }> {
   return { seconds: (Date.now() - startedAt!) / 1000 - (saved.at(-1)?.seconds ?? 0), marks: _recordMarks!.length - notes!.marks.length };
 }
 
-test('a page killed while recording loses at most two seconds; one that still records is left alone', async ({ page, person, context }) => {
+test('a page killed while recording loses at most two seconds; another open page leaves it alone', async ({ page, person, context }) => {
   await person.open();
   await record(page, 1);
   const started = Date.now();
   await control(page, 'mark').tap();
-  // For a while the disk is full.
+  // The disk is full until the event "room".
   await page.evaluate(() => {
     const put = IDBObjectStore.prototype.put;
     IDBObjectStore.prototype.put = () => {
@@ -244,7 +244,7 @@ test('a page killed while recording loses at most two seconds; one that still re
     addEventListener('room', () => (IDBObjectStore.prototype.put = put));
   });
 
-  // Another page of the app must not take the running recording for an abandoned one.
+  // Another page of the app must not recover the running recording as an abandoned one.
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   await recover(other);
@@ -259,7 +259,7 @@ test('a page killed while recording loses at most two seconds; one that still re
   await control(page, 'pause').tap();
   await expect.poll(async () => (await page.evaluate(unsaved)).marks).toBe(0);
   const crashed = page.waitForEvent('crash');
-  // Answers never: the page is gone.
+  // Never resolves, because the page is gone.
   void (await context.newCDPSession(page)).send('Page.crash').catch(() => undefined);
   await crashed;
   const next = await context.newPage();
@@ -273,7 +273,7 @@ test('a page killed while recording loses at most two seconds; one that still re
   expect(JSON.parse(saved!.metadata).marks).toHaveLength(2);
 });
 
-test('a full disk ends the storing, never the recording; what can be kept nowhere is offered again', async ({ page, person, site }) => {
+test('a full disk does not end a recording; its unsaved sound can be uploaded again after a failure', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -295,9 +295,7 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
   expect(seconds).toBeGreaterThan(4.5);
 });
 
-test('what a full disk has refused is called saved nowhere; once the app was closed, its user hears what is missing', async ({
-  page, person, site,
-}) => {
+test('sound that a full disk has refused is never called saved; after a restart the loss is reported', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -306,7 +304,7 @@ test('what a full disk has refused is called saved nowhere; once the app was clo
     };
   });
   await expect(page.locator('.od-rec-guard')).toContainText(/00:0\d 之后还没存到本机 · 请勿关闭应用/);
-  // Whoever looks at something else must not close the app either.
+  // Other screens warn too: the user must not close the app there either.
   await page.evaluate(() => window.__kx_app._switchTo('rec'));
   await expect(page.getByText(/^正在录音 · 还没存到本机 · 00:/)).toBeVisible();
   await page.evaluate(() => window.__kx_app._switchTo('transcript'));
@@ -324,25 +322,27 @@ test('what a full disk has refused is called saved nowhere; once the app was clo
   await expect(page.getByText('没能存到本机')).toHaveCount(0);
 });
 
-test('a recording stays with whoever made it when the account changes', async ({ page, person, site }) => {
+test('a recording that a sign-out has ended is uploaded only to its owner', async ({ page, person, site }) => {
   const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
-  const kept = () => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
+  const queued = () => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
   await person.open();
   await record(page, 2);
   await page.evaluate(() => window.KestroAuth.logout());
   await expect(page.getByText('原音已存本机，正在自动重传')).toBeVisible();
   const next = `139${person.phone.slice(3)}`;
   await signIn(next);
-  expect(await kept()).toBe(0);
+  expect(await queued()).toBe(0);
   await signIn(person.phone);
-  await sendQueued(page);
+  // Unless the queue, which begins five seconds after the start, has uploaded it already.
+  await page.evaluate(async () => {
+    const [item] = (await window.__kxOfflineSummary()).items;
+    if (item) await window.__kxRetryOffline(item.id);
+  });
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
-test('keys go on from the heading when a recording ends in the list, and from that of the list when its row goes', async ({
-  page, person, site,
-}) => {
+test('the keyboard focus moves to a heading after Done in the list, and after deleting the row', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'records', method: 'POST', ...refusal(400, 'TOO_LONG', '单条时长上限 300 分钟') });
   await page.clock.install();
   await person.open();
@@ -351,7 +351,7 @@ test('keys go on from the heading when a recording ends in the list, and from th
   const heading = page.getByRole('heading', { name: '录音', exact: true });
   await page.getByRole('button', { name: '完成' }).press('Enter');
   await expect(page.getByRole('dialog')).toBeVisible();
-  // Right after Done another press counts as part of a double one.
+  // Right after Done, another press would be ignored as the second one of a double press.
   await page.clock.runFor(500);
   await page.getByRole('button', { name: '知道了' }).press('Enter');
   await expect(heading).toBeFocused();
@@ -360,35 +360,36 @@ test('keys go on from the heading when a recording ends in the list, and from th
   await expect(page.getByRole('heading', { name: '录音库' })).toBeFocused();
 });
 
-test('a second tap on Done opens nothing', async ({ page, person, context }) => {
+test('the second tap of a double tap on Done opens nothing', async ({ page, person, context }) => {
   person.has(...Array.from({ length: 12 }, () => ({ summary: '纪要' })));
   await person.open();
   await record(page, 1);
   const { x, y, width, height } = (await control(page, 'done').boundingBox())!;
   const finger = await context.newCDPSession(page);
   const start = Date.now() / 1000;
-  // The fingers' own times count, however slow the machine is.
+  // The page compares the timestamps of the events: they stay the same on a slow machine.
   for (const [type, after] of [['touchStart', 0], ['touchEnd', 0.05], ['touchStart', 0.2], ['touchEnd', 0.25]] as const) {
     const touchPoints = type === 'touchStart' ? [{ x: x + width / 2, y: y + height / 2 }] : [];
     await finger.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: start + after });
   }
   await expect(page.getByText('已保存至本机 · 正在转写')).toBeVisible();
+  await settle(page);
   await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
 });
 
-test.describe('quick hands', () => {
+test.describe('quick taps', () => {
   // Four times 25 sequences.
   for (const seed of [1, 2, 3, 4]) {
-    test(`random starts, pauses, marks and ends leave nothing open and lose nothing (${seed})`, async ({ page, person, site }) => {
+    test(`random starts, pauses, marks and ends lose no recording and leave nothing open (${seed})`, async ({ page, person, site }) => {
       test.setTimeout(180_000);
       await page.addInitScript(countOpenThings);
       await person.open();
-      // The last of what starts after the first screen.
+      // Published by one of the last features that start after the first screen.
       await page.waitForFunction(() => 'kxTxHero' in window);
       const before = await page.evaluate(() => window.openThings());
       const finished = await page.evaluate(playRandomly, seed);
       await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 20_000 }).toBe(finished);
-      // Followed recordings are read until their minutes are there.
+      // The page polls for the minutes of each recording.
       await expect.poll(() => page.evaluate(() => window.openThings()), { timeout: 30_000 }).toEqual(before);
       expect(await page.evaluate(async () => (await window.__kxOfflineSummary()).items)).toEqual([]);
       expect(site.service.shownRecords(person.phone)).toHaveLength(finished);
@@ -406,7 +407,7 @@ declare global {
 function countOpenThings(): void {
   const tracks: MediaStreamTrack[] = [];
   const sockets: WebSocket[] = [];
-  /** Those of a recording. The app asks for news more seldom. */
+  /** Only short ones, which belong to a recording: the app itself polls more rarely. */
   const intervals = new Set<number>();
   let wakeLocks = 0;
 

@@ -3,21 +3,22 @@ import { control, reach, record, recover, rows, waiting } from './recorder';
 import { expect, test } from './site';
 import { settle } from './timing';
 
-// A shell that refuses, is late, stays silent or records for an ended page: what was said still arrives once, with its owner.
+// Shells that refuse commands, answer late or never, or still record for an ended page: each recording must be uploaded once,
+// to its owner.
 
 test.setTimeout(90_000);
 
-/** Waits until the shell has recorded enough for an upload, without the page. */
+/** Waits until the shell has recorded enough for an upload. The page has no session for this recording. */
 const enoughRecorded = (page: Page) =>
   expect
     .poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec))
     .toBeGreaterThan(1.2);
 
-/** Lets the shell make the file of what it has stopped, which takes longer with a long recording. */
+/** Lets the shell finish saving a stopped recording. */
 const makeFile = (page: Page) => page.evaluate(() => dispatchEvent(new Event('make-file')));
 
 test.describe('the shell', () => {
-  test('answers a pause late: the last tap holds', async ({ page, person }) => {
+  test('answers a pause late: the last tap counts', async ({ page, person }) => {
     await person.openInShell();
     await record(page, 1);
     await page.evaluate(() => (window.localShell.faults.pauseRecording = 'hang'));
@@ -32,12 +33,12 @@ test.describe('the shell', () => {
   for (const [way, again] of [
     ['the notification', () => window.__recActionHandler('finish')],
     ['the next recording', () => document.querySelector<HTMLElement>('.phone-recbtn')!.click()],
-    ['its row, where the shell cannot be asked what it does,', () => {
+    ['its row, without a status call,', () => {
       delete window.KestroNative!.getRecordingStatus;
       void window.__kxOfflineSummary().then(({ items: [item] }) => window.__kxRetryOffline(item!.id));
     }],
   ] as const) {
-    test(`refuses the end: ${way} ends it and sends it`, async ({ page, person, site }) => {
+    test(`refuses to end a recording: ${way} ends and uploads it`, async ({ page, person, site }) => {
       await person.openInShell();
       await record(page, 2);
       await page.evaluate(() => {
@@ -54,14 +55,14 @@ test.describe('the shell', () => {
       await expect(page.getByText('录音还没有结束')).toBeVisible();
       await page.evaluate(() => (window.localShell.faults = { uploadRecording: 'hang' }));
       await page.evaluate(again);
-      // Nobody who wants to record waits for an upload.
+      // The next recording must not wait for the upload of the last one.
       if (way === 'the next recording') await expect(control(page, 'done')).toBeVisible();
       await page.evaluate(() => (window.localShell.faults = {}));
       await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
     });
   }
 
-  test('has lost a recording: the next one is ended once, however often that is asked for', async ({ page, person, site }) => {
+  test('has lost a recording: repeated commands end the next one once', async ({ page, person, site }) => {
     await person.openInShell();
     await record(page, 1);
     await page.evaluate(() => {
@@ -91,7 +92,7 @@ test.describe('the shell', () => {
     await expect(page.getByText('录音还没有结束')).toHaveCount(0);
   });
 
-  test('still makes a file of the last recording: the next one begins as soon as it can', async ({ page, person, site }) => {
+  test('is still saving the last recording: the next one starts when that is done', async ({ page, person, site }) => {
     await person.openInShell();
     await record(page, 2);
     await page.evaluate(() => {
@@ -111,7 +112,7 @@ test.describe('the shell', () => {
         return { items: items!.map((item) => (isBusy ? { ...item, state: 'finalizing' } : item)) };
       };
       shell.recoverRecording = async (id) => {
-        performance.mark('made twice');
+        performance.mark('finished twice');
         return recoverRecording!(id);
       };
       shell.startRecording = async () => {
@@ -122,9 +123,9 @@ test.describe('the shell', () => {
     });
     await control(page, 'done').tap();
     await page.waitForFunction(() => performance.getEntriesByName('stopped').length === 1);
-    // The interrupted ones are looked for until nothing is recorded.
+    // The recovery must not finish a recording that is being saved already.
     await recover(page);
-    expect(await page.evaluate(() => performance.getEntriesByName('made twice').length)).toBe(0);
+    expect(await page.evaluate(() => performance.getEntriesByName('finished twice').length)).toBe(0);
     const tapTooSoon = async () => {
       await page.locator('.phone-recbtn').tap();
       await expect(page.getByText('稍后自动开始')).toBeVisible();
@@ -137,6 +138,7 @@ test.describe('the shell', () => {
     // A user who signs out before the recording can begin isn't recorded.
     await tapTooSoon();
     await page.evaluate(() => void window.KestroAuth.logout());
+    await page.waitForFunction(() => performance.getEntriesByName('stopped').length === 2);
     await makeFile(page);
     await expect
       .poll(() => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.map(({ state }) => state)))
@@ -145,9 +147,7 @@ test.describe('the shell', () => {
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 
-  test('still saves the last recording: whoever taps again can give up the next one, and is not taken at a mere tap', async ({
-    page, person,
-  }) => {
+  test('is still saving the last recording: another tap asks before it cancels the next one', async ({ page, person }) => {
     await person.openInShell();
     await record(page, 1);
     await page.evaluate(() => {
@@ -176,12 +176,12 @@ test.describe('the shell', () => {
     await button.tap();
     await page.evaluate(() => (window.localShell.faults = {}));
     await page.waitForFunction(() => window.__kx_app.recording);
-    // The question isn't closed under the finger.
+    // The question stays open when the recording has started meanwhile.
     await page.getByRole('button', { name: '不录了' }).tap();
     await expect(page.getByText('录音已经开始')).toBeVisible();
   });
 
-  test('records for an ended page: the card about that never ends a recording begun since', async ({ page, person }) => {
+  test('records for an ended page: closing the notice does not end a newer recording', async ({ page, person }) => {
     await page.addInitScript(() =>
       addEventListener('DOMContentLoaded', () => (window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":9}')),
     );
@@ -190,14 +190,15 @@ test.describe('the shell', () => {
     await page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click());
     await page.waitForFunction(() => window.__kx_app.recording);
     await page.getByRole('button', { name: '关闭' }).tap();
+    await settle(page);
     expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
   });
 
-  test('refuses to drop a recording, and then to end it: its open microphone is told until it is closed', async ({ page, person }) => {
+  test('refuses to cancel and to end a recording: the notice returns until it has ended', async ({ page, person }) => {
     await page.clock.install();
     await person.openInShell();
     await record(page, 1);
-    // The look at the start finds the page's own.
+    // The check after the start must be over: it would find this page's recording.
     await page.clock.runFor(5000);
     await page.evaluate(() => {
       window.KestroNative!.cancelRecording = () => Promise.reject(new Error('busy'));
@@ -210,28 +211,28 @@ test.describe('the shell', () => {
       cancel.remove();
     });
     await page.getByRole('button', { name: '放弃录音' }).tap();
-    const card = page.getByText('上次录音未结束');
-    const told = () => expect(async () => {
+    const notice = page.getByText('上次录音未结束');
+    const noticeReturns = () => expect(async () => {
       await page.clock.runFor(5000);
-      await expect(card).toBeVisible({ timeout: 500 });
+      await expect(notice).toBeVisible({ timeout: 500 });
     }).toPass();
-    await told();
-    // News of something else takes its place.
+    await noticeReturns();
+    // Another notice replaces it.
     await page.evaluate(() => window.kxShowError('network'));
     await page.getByRole('button', { name: '关闭' }).tap();
     for (const fault of ['reject', undefined] as const) {
-      await told();
+      await noticeReturns();
       await page.evaluate((stopRecording) => (window.localShell.faults = { stopRecording }), fault);
       await page.getByRole('button', { name: '关闭' }).tap();
-      await expect(card).toHaveCount(0);
+      await expect(notice).toHaveCount(0);
     }
     await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
   });
 
-  test('records for an ended page: whoever closes the card about that finds it unsent, and can send it', async ({ page, person, site }) => {
+  test('records for an ended page: after the notice is closed, only the user can upload it', async ({ page, person, site }) => {
     await person.putInShell();
     await page.addInitScript(() => {
-      // An iPhone's shell hasn't the older object.
+      // Shells on iPhones lack this older interface.
       delete window.AndroidNative;
       if (sessionStorage.getItem('left')) return;
       sessionStorage.setItem('left', '1');
@@ -251,16 +252,14 @@ test.describe('the shell', () => {
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
-  test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({
-    page, person,
-  }) => {
+  test('records for an ended page: after its end in the notification, no notice asks about it', async ({ page, person }) => {
     await page.clock.install();
     await person.putInShell();
     await page.addInitScript(() => {
-      // Pressed twice, as nothing was to be seen yet.
+      // The button was pressed twice before the page had started.
       window.__recActionPending = ['finish', 'finish'];
       const shell = window.KestroNative!;
-      // It makes a file of a long meeting.
+      // Saving a long meeting takes the shell longer than this test.
       shell.stopRecording = () => {
         shell.stopRecording = () => Promise.reject(new Error('not recording'));
         return new Promise(() => undefined);
@@ -272,14 +271,14 @@ test.describe('the shell', () => {
     });
     await person.open('/odalen/app/?embed=android');
     await expect(rows(page)).toHaveText([/原音已存本机/]);
-    // The shell is asked a little after the start whether it still records.
+    // A little after its start, the page checks whether the shell still records.
     await page.clock.runFor(5000);
     await settle(page);
     await expect(rows(page)).toHaveText([/原音已存本机/]);
     await expect(page.getByText(/上次录音未结束|录音还没有结束/)).toHaveCount(0);
   });
 
-  test('records a long meeting for an ended page: its end may take its time', async ({ page, person, site }) => {
+  test('records for an ended page: saving a long meeting may take minutes', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
     await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
@@ -290,8 +289,9 @@ test.describe('the shell', () => {
       const { stopRecording, getRecordingStatus } = shell;
       shell.getRecordingStatus = async () => ({ ...(await getRecordingStatus!()), session: { durationSec: 7200 } });
       shell.stopRecording = async () => {
+        const saved = new Promise((resolve) => setTimeout(resolve, 300_000));
         const info = await stopRecording!();
-        await new Promise((resolve) => setTimeout(resolve, 300_000));
+        await saved;
         return info;
       };
     });
@@ -306,9 +306,7 @@ test.describe('the shell', () => {
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
-  test('makes a file of a long interrupted recording: neither that one nor the running one is offered to be made again', async ({
-    page, person,
-  }) => {
+  test('is saving an interrupted recording while another one runs: the list has one row, without buttons', async ({ page, person }) => {
     await person.putInShell();
     await page.addInitScript(() => {
       const startedAt = Date.now() - 3_600_000;
@@ -333,7 +331,7 @@ test.describe('the shell', () => {
   });
 
   for (const way of ['stopped', 'still running'] as const) {
-    test(`saves the recording of somebody who has signed out, ${way} by then: the next user has no row of it`, async ({ page, person }) => {
+    test(`has the recording of a signed-out user, ${way} at the sign-out: the next user has no row for it`, async ({ page, person }) => {
       await person.openInShell();
       await record(page, 2);
       await page.evaluate(() => (window.localShell.faults.stopRecording = 'hang'));
@@ -346,7 +344,7 @@ test.describe('the shell', () => {
     });
   }
 
-  test('lists a recording without its id: only the others are sent', async ({ page, person }) => {
+  test('lists a recording without an id: only the others are uploaded', async ({ page, person }) => {
     await person.putInShell();
     await page.addInitScript(() => {
       const shell = window.KestroNative!;
@@ -360,7 +358,7 @@ test.describe('the shell', () => {
     expect(await waiting(page)).toHaveLength(1);
   });
 
-  test('heard nothing: the recording has its row at once', async ({ page, person }) => {
+  test('heard nothing: the recording gets a row in the list', async ({ page, person }) => {
     await person.openInShell();
     await record(page, 2);
     await page.evaluate(() => {
@@ -375,7 +373,7 @@ test.describe('the shell', () => {
     await expect(rows(page)).toHaveCount(1);
   });
 
-  test('never answers: a start is given up, an upload is sent again, the list is there', async ({ page, person, site }) => {
+  test('never answers: a start is given up, and an upload is repeated', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
     await page.evaluate(() => (window.localShell.faults.startRecording = 'hang'));
@@ -383,9 +381,17 @@ test.describe('the shell', () => {
     await page.clock.runFor('00:31');
     await expect(page.getByText('还不能开始录音')).toBeVisible();
     await page.getByRole('button', { name: '关闭' }).tap();
-    // The answer that nobody waits for any more starts nothing.
-    await page.evaluate(() => (window.localShell.faults = {}));
-    await page.clock.runFor(1000);
+    // The late start is cancelled. Before that, the shell has no recording either.
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { cancelRecording } = shell;
+      shell.cancelRecording = async () => {
+        await cancelRecording!();
+        document.documentElement.dataset.lateStart = 'cancelled';
+      };
+      window.localShell.faults = {};
+    });
+    await expect(page.locator('[data-late-start=cancelled]')).toBeAttached();
     await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
 
     await record(page, 2);
@@ -394,7 +400,7 @@ test.describe('the shell', () => {
       window.KestroNative!.listRecoverable = () => new Promise(() => undefined);
     });
     await control(page, 'done').tap();
-    // The page needs its own time between the steps, more of it on a busy machine.
+    // Small steps: between them the page does work that doesn't depend on its clock.
     await expect(async () => {
       await page.clock.runFor('01:00');
       await expect(rows(page)).toContainText('等待上传', { timeout: 500 });
@@ -407,12 +413,12 @@ test.describe('the shell', () => {
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 
-  test('still records for an ended page: the interrupted ones wait only until that has ended', async ({ page, person, site }) => {
+  test('records for an ended page: interrupted recordings wait until it has ended', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
     await record(page, 2);
     await page.reload();
-    await page.evaluate(() => void window.KestroNative!.startRecording!());
+    await page.evaluate(() => window.KestroNative!.startRecording!());
     await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
     await page.clock.runFor(20_000);
     await settle(page);
@@ -424,7 +430,7 @@ test.describe('the shell', () => {
     }).toPass();
   });
 
-  test('still makes a file of what an ended page had stopped: it is sent once it is there', async ({ page, person, site }) => {
+  test('is still saving the recording of an ended page: it is uploaded when that is done', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
     await record(page, 2);
@@ -441,18 +447,19 @@ test.describe('the shell', () => {
     await page.reload();
     await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
     await page.clock.runFor('00:40');
+    await settle(page);
     expect(site.service.shownRecords(person.phone)).toHaveLength(0);
     await page.evaluate(() => dispatchEvent(new Event('saved')));
     await page.clock.runFor('00:15');
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
-  test('keeps a killed recording for its owner', async ({ page, person, site }) => {
+  test('has the recording of a killed page: only its owner gets it', async ({ page, person, site }) => {
     await person.openInShell();
     await record(page, 2);
     const next = `139${person.phone.slice(3)}`;
     const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
-    // Killed, and somebody else signs in before anything was taken up.
+    // The shell answers without a list until the next user has signed in.
     await page.addInitScript(
       () =>
         (window.KestroNative!.listRecoverable = ((list) => async () => (localStorage.getItem('quiet') ? undefined : list()))(

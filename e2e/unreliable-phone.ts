@@ -4,27 +4,28 @@ import { silence } from '../local/service/silence';
 import { loseStorage } from './lose-storage';
 import { hear } from './recorder';
 
-/** What a person has recorded or imported, under the name by which the service's records tell of it. */
-interface Thing {
+/** A recording or an import, which must be uploaded once. */
+interface Expected {
+  /** Found in the title or the metadata of the uploaded recording. */
   name: string;
   owner: string;
-  /** The page has said that it isn't stored, and was closed all the same. */
+  /** The page was closed although it had warned that the sound isn't saved. */
   mayBeLost?: boolean;
-  /** Nobody has learnt of its beginning: whoever says that it is theirs gets it. */
+  /** The page has lost its note of the owner: any user may claim the recording. */
   isOwnerless?: boolean;
 }
 
-/** The page gives its disk up after five seconds. */
+/** Seconds. The page gives up on a database that doesn't answer for five seconds. */
 const STEP = 4;
 
-/** A phone on which much goes wrong, and the people who use it one after the other. */
+/** A phone with random faults, and its users, who sign in one after the other. */
 export class UnreliablePhone {
-  readonly things: Thing[] = [];
-  /** What has happened, to be read when something is amiss. */
+  readonly expected: Expected[] = [];
+  /** The events so far, for the message of a failed test. */
   readonly story: string[] = [];
   private user: string;
   private isDiskFull = false;
-  /** What went to somebody else's account before anybody had said that it was theirs. */
+  /** Recordings that were uploaded to another user who hadn't claimed them. */
   private unasked: string[] = [];
 
   constructor(
@@ -40,7 +41,7 @@ export class UnreliablePhone {
   async install(): Promise<void> {
     await this.page.clock.install();
     await this.page.addInitScript(() => {
-      // The local shell's card, as it is once somebody has paired it.
+      // The local shell starts with a paired card.
       localStorage.setItem(
         'local-shell-card',
         localStorage.getItem('local-shell-card') ?? '{"paired":{"address":"C4:RD:00:00:00:01","name":"Halvane-07"}}',
@@ -60,7 +61,7 @@ export class UnreliablePhone {
     });
   }
 
-  /** The app may start itself anew at any time. */
+  /** Runs a function in the page, again if the app has reloaded itself meanwhile. */
   private async run<Args, Result>(act: (args: Args) => Result, args?: Args): Promise<Awaited<Result>> {
     for (;;) {
       try {
@@ -74,7 +75,7 @@ export class UnreliablePhone {
     }
   }
 
-  /** The page's clock runs, and its disk, which has a time of its own, keeps up. */
+  /** Moves the page's clock on in small steps, and lets its database, which works in real time, keep up. */
   async later(seconds: number): Promise<void> {
     for (let left = seconds; left > 0; left -= STEP) {
       await this.page.clock.runFor(Math.min(STEP, left) * 1000);
@@ -94,15 +95,15 @@ export class UnreliablePhone {
 
   async record(): Promise<void> {
     await this.run(() => void (window.__kx_app.recording && window.__kx_app._stopRecord()));
-    const name = `page-${this.things.length}-`;
+    const name = `page-${this.expected.length}-`;
     await this.run((ref) => {
       window.__kx_app._newClientRef = () => ref + crypto.randomUUID();
       void window.__kx_app._startRecord();
     }, name);
     if (!(await this.until(() => window.__kx_app.recording))) return;
-    // The browser's recorder has a time of its own too. The shell itself tells what it records.
+    // The browser records in real time. The shell's recordings are read from the shell, in `recorded`.
     if (!(await this.isInShell())) {
-      this.things.push({ name, owner: this.user });
+      this.expected.push({ name, owner: this.user });
       await hear(this.page, 1300);
     }
     for (let step = 1 + this.random(4); step > 0; step--) {
@@ -110,27 +111,27 @@ export class UnreliablePhone {
       if (this.random(3) === 0) await this.run(() => 'unreliable' in window && window.unreliable.surprise());
       else if (this.random(2) === 0) await this.run(() => window.__recActionHandler('pause'));
     }
-    // Now and then it is killed, or somebody else signs in, in the middle of it.
+    // Some recordings go on: the next events may kill the page or change the user during them.
     if (this.random(4) === 0) return;
     await this.run(() => void window.__kx_app._stopRecord());
   }
 
   async import(): Promise<void> {
-    const name = `file-${this.things.length}.wav`;
+    const name = `file-${this.expected.length}.wav`;
     const chooser = this.page.waitForEvent('filechooser');
     await this.run(() => void window.__kxImport.pick('home'));
     await (await chooser).setFiles([{ name, mimeType: 'audio/wav', buffer: silence(2) }]);
     const confirm = this.page.getByRole('dialog', { name: '导入录音' }).getByRole('button', { name: /导入 \d 个文件/ });
     await confirm.waitFor();
-    // It waits until the files' lengths are known.
+    // The button doesn't react until the lengths of the files are known.
     while ((await confirm.count()) > 0) {
       await confirm.evaluateAll(([button]) => (button as HTMLElement | undefined)?.click());
       await this.later(1);
     }
-    this.things.push({ name, owner: this.user });
+    this.expected.push({ name, owner: this.user });
   }
 
-  /** Somebody records with the card that lies on the table. */
+  /** Makes a recording with the card, if it is connected. */
   async recordWithCard(): Promise<void> {
     if (!(await this.until(() => (window.__kxPen.state() as { state: string }).state === 'ready'))) return;
     await this.run(() => window.localCard.press());
@@ -139,7 +140,7 @@ export class UnreliablePhone {
       await window.localCard.release();
       return window.localCard.recordings().at(-1)!.name;
     });
-    this.things.push({ name: `card-${name}`, owner: this.user });
+    this.expected.push({ name: `card-${name}`, owner: this.user });
   }
 
   async fillDisk(isFull: boolean): Promise<void> {
@@ -152,18 +153,18 @@ export class UnreliablePhone {
   }
 
   async kill(): Promise<void> {
-    const isTold = await this.run(() => document.body.innerText.includes('还没存到本机'));
-    if (isTold) for (const thing of this.things) thing.mayBeLost ||= !this.arrived(thing.name).length;
+    const isWarned = await this.run(() => document.body.innerText.includes('还没存到本机'));
+    if (isWarned) for (const one of this.expected) one.mayBeLost ||= !this.arrived(one.name).length;
     await this.run(() => void Object.assign(window, { isKilled: true }));
     await this.page.reload();
   }
 
-  /** The shell keeps its files; whose they are is known no longer. */
+  /** The shell keeps its recordings, but the page's notes of their owners are lost. */
   async loseStorage(): Promise<void> {
     if (!(await this.isInShell())) return;
-    this.things.push(...(await this.recorded()));
-    for (const thing of this.things) thing.isOwnerless ||= this.arrived(thing.name).length === 0;
-    // The shell would bring their session back.
+    this.expected.push(...(await this.recorded()));
+    for (const one of this.expected) one.isOwnerless ||= this.arrived(one.name).length === 0;
+    // Otherwise the shell would restore the session.
     await this.signOut();
     await this.run(() => void Object.assign(window, { isKilled: true }));
     await loseStorage(this.page);
@@ -195,8 +196,8 @@ export class UnreliablePhone {
     this.service.faults.add({ path: 'records', method: 'POST', times: 1 + this.random(4), ...fault });
   }
 
-  async something(): Promise<void> {
-    const ways: [string, () => unknown][] = [
+  async randomEvent(): Promise<void> {
+    const events: [string, () => unknown][] = [
       ['record', () => this.record()], ['record', () => this.record()], ['record', () => this.record()],
       ['import', () => this.import()], ['import', () => this.import()],
       ['card', async () => (await this.isInShell()) && this.recordWithCard()],
@@ -206,12 +207,13 @@ export class UnreliablePhone {
       ['line', () => this.spoilLine()],
       ['next person', () => this.signIn(this.people.find((one) => one !== this.user)!)],
     ];
-    const [name, act] = ways[this.random(ways.length)]!;
+    const [name, act] = events[this.random(events.length)]!;
     this.story.push(name);
     await act();
     await this.later(1 + this.random(40));
   }
 
+  /** The users who have the recording, once for each upload. */
   private arrived(name: string): string[] {
     return this.people.flatMap((phone) =>
       this.service
@@ -221,27 +223,27 @@ export class UnreliablePhone {
     );
   }
 
-  /** Everything is well again: whoever looks at their list taps what it offers. */
+  /** Ends all faults; then the users take turns to press the buttons that their lists offer. */
   async recoverAll(): Promise<void> {
     this.service.faults.clear();
     await this.fillDisk(false);
     await this.run(() => 'unreliable' in window && window.unreliable.behave());
     await this.later(120);
-    this.unasked = this.things
+    this.unasked = this.expected
       .filter(({ name, owner, isOwnerless }) => isOwnerless && this.arrived(name).some((phone) => phone !== owner))
       .map(({ name }) => name);
-    for (let round = 0; round < 6 && (await this.amiss()).length > 0; round++) {
+    for (let round = 0; round < 6 && (await this.wrongUploads()).length > 0; round++) {
       await this.signIn(this.people[round % 2]!);
       await this.run(() => window.__kx_app._switchTo('rec'));
-      // The service has a time of its own.
+      // The service answers in real time.
       await this.page.locator('.kx-rl-row, .kx-rl-task, .kx-rl-empty').first().waitFor();
       await this.later(100);
       await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: /^(重试|上传到我的账号)$/ }));
-      // Who fetches a recording from the card has taken it over.
-      const onCard = this.things.filter(({ name }) => name.startsWith('card-') && this.arrived(name).length === 0);
+      // A user who fetches a recording from the card takes it over: only its owner may do so here.
+      const onCard = this.expected.filter(({ name }) => name.startsWith('card-') && this.arrived(name).length === 0);
       if (onCard.every(({ owner, isOwnerless }) => isOwnerless || owner === this.user))
         await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: '同步' }));
-      // A failed import tells why before it is sent again; what the shell still records has a card.
+      // A failed import first shows the reason in a dialog. So does a recording that still runs in the shell.
       await this.tapAll(this.page.getByRole('dialog').getByRole('button', { name: /^(重试|继续录音)$/ }));
       await this.later(100);
     }
@@ -252,22 +254,22 @@ export class UnreliablePhone {
     await this.later(2);
   }
 
-  /** What the shell has recorded since the page's storage was lost last, as far as it says whose that is. */
-  private async recorded(): Promise<Thing[]> {
+  /** The shell's recordings since the last loss of the page's storage. */
+  private async recorded(): Promise<Expected[]> {
     const sessions = Object.entries(await this.run(() => ('unreliable' in window ? window.unreliable.sessions() : {})));
     const phoneOf = (id: string) => this.people.find((phone) => this.service.store.account(phone).user.id === id) ?? id;
     const notes = await this.run(() => localStorage.getItem('kx_native_recordings') ?? '');
     const isNoted = (name: string) => notes.includes(`"${name}":{"clientRef":"page-`);
     return sessions
-      .filter(([name]) => !this.things.some((thing) => thing.name === name))
-      // Less than a second is no recording, and what was dropped is none if its user was told that it couldn't begin.
+      .filter(([name]) => !this.expected.some((one) => one.name === name))
+      // Recordings under a second don't count, nor cancelled ones whose start the page has reported as failed.
       .filter(([name, { state, seconds, isDropped }]) => (seconds >= 1 || state !== 'interrupted') && (!isDropped || isNoted(name)))
       .map(([name, { owner }]) => ({ name, owner: phoneOf(owner), isOwnerless: !isNoted(name) }));
   }
 
-  /** What hasn't arrived once, at its owner's. */
-  async amiss(): Promise<string[]> {
-    return [...this.things, ...(await this.recorded())].flatMap(({ name, owner, mayBeLost, isOwnerless }) => {
+  /** Describes the recordings that weren't uploaded exactly once, to their owner. */
+  async wrongUploads(): Promise<string[]> {
+    return [...this.expected, ...(await this.recorded())].flatMap(({ name, owner, mayBeLost, isOwnerless }) => {
       const where = this.arrived(name);
       const isRight = where.length === 0 ? mayBeLost : where.length === 1 && (isOwnerless || where[0] === owner);
       return isRight && !this.unasked.includes(name)

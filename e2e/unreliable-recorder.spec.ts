@@ -2,13 +2,13 @@ import { expect, test } from './site';
 import { UnreliablePhone } from './unreliable-phone';
 import { installUnreliableRecorder } from './unreliable-recorder';
 
-// For a longer run: RANDOM_PHONES=40. A seed brings the same things about each time, though not at the same moments.
+// For a longer run: RANDOM_PHONES=40. A seed leads to the same events each time, but not at exactly the same moments.
 const PHONES = Number(process.env.RANDOM_PHONES ?? 1);
 const STEPS = 10;
 
 for (const where of ['shell', 'browser'] as const) {
   for (let seed = 1; seed <= PHONES; seed++) {
-    test(`whatever goes wrong, all that was recorded or chosen arrives once, at its owner’s (${where}, ${seed})`, async ({
+    test(`after random faults, each recording and import is uploaded once, to its owner (${where}, ${seed})`, async ({
       page, person, site,
     }) => {
       test.setTimeout(180_000);
@@ -22,9 +22,9 @@ for (const where of ['shell', 'browser'] as const) {
         await page.addInitScript(installUnreliableRecorder, seed);
       }
       await person.open(where === 'shell' ? '/odalen/app/?embed=android' : undefined);
-      for (let step = 0; step < STEPS; step++) await phone.something();
+      for (let step = 0; step < STEPS; step++) await phone.randomEvent();
       await phone.recoverAll();
-      expect(await phone.amiss(), phone.story.join(', ')).toEqual([]);
+      expect(await phone.wrongUploads(), phone.story.join(', ')).toEqual([]);
     });
   }
 }

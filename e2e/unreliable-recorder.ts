@@ -2,12 +2,12 @@ import type { InjectedBridge, NativeRecordingInfo, RecoverableSession } from '..
 
 interface Session {
   state: 'recording' | 'paused' | 'interrupted';
-  /** What was recorded until the last change of its state. */
+  /** The length at the last change of the state. */
   seconds: number;
   changedAt: number;
-  /** When its file is made; absent before anybody has asked for that. */
+  /** When its file is or will be finished; absent before that was requested. */
   readyAt?: number;
-  /** The user who was signed in when it was ordered. */
+  /** The user who was signed in when the recording was requested. */
   owner: string;
   isSent?: boolean;
   isDropped?: boolean;
@@ -19,35 +19,35 @@ declare global {
       sessions(): { [id: string]: Session };
       /** Ends all the faults. */
       behave(): void;
-      /** Something changes without anybody having asked. */
+      /** Pauses, resumes or ends the recording unasked, or sends a warning. */
       surprise(): void;
     };
   }
 }
 
 /**
- * Runs in the page, before anything else but the local shell: makes of that one whose answers come late, overtake each
- * other, lack fields or never come. It loses no sound, and goes on when the page is killed.
+ * Runs in the page, right after the local shell: replaces its recorder by one whose answers come late, in the wrong order,
+ * without some fields, or never. It loses no sound, and continues when the page is killed.
  */
 export function installUnreliableRecorder(seed: number): void {
-  const KEPT = 'unreliable-shell';
-  const kept = {
+  const STORAGE_KEY = 'unreliable-shell';
+  const stored = {
     sessions: {} as { [id: string]: Session },
     running: '',
     starts: 0,
     faults: 1,
-    ...(JSON.parse(localStorage.getItem(KEPT) ?? '{}') as object),
+    ...(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}') as object),
   };
-  const save = () => localStorage.setItem(KEPT, JSON.stringify(kept));
-  let state = (seed + 31 * kept.starts++) * 7919;
+  const save = () => localStorage.setItem(STORAGE_KEY, JSON.stringify(stored));
+  let state = (seed + 31 * stored.starts++) * 7919;
   save();
   const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
-  const chance = (share: number) => random() < share * kept.faults;
+  const chance = (share: number) => random() < share * stored.faults;
   const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   const shell = window.KestroNative!;
   const send = window.fetch.bind(window);
 
-  /** What it does happens; what it says of that may be lost. */
+  /** Carries out a command. Its answer may be lost, or replaced by an error. */
   const answer = async <Answer>(does: () => Answer | Promise<Answer>, longestMs = 6000): Promise<Answer> => {
     if (chance(0.03)) return new Promise(() => undefined);
     await wait(chance(0.4) ? random() * longestMs : 20);
@@ -60,29 +60,29 @@ export function installUnreliableRecorder(seed: number): void {
   const without = <Info extends object>(info: Info): Partial<Info> =>
     Object.fromEntries(Object.entries(info).filter(() => !chance(0.1))) as Partial<Info>;
 
-  const current = (): Session | undefined => kept.sessions[kept.running];
+  const current = (): Session | undefined => stored.sessions[stored.running];
   const secondsOf = (of?: Session) =>
     of ? of.seconds + (of.state === 'recording' ? Math.max(0, Date.now() - of.changedAt) / 1000 : 0) : 0;
   const turnTo = (next: Session['state']) => {
     const session = current();
     if (!session) return;
     Object.assign(session, { seconds: secondsOf(session), changedAt: Date.now(), state: next });
-    if (next === 'interrupted') kept.running = '';
+    if (next === 'interrupted') stored.running = '';
     save();
   };
   const stateOf = ({ state: now, readyAt }: Session): RecoverableSession['state'] =>
     readyAt === undefined ? now : readyAt > Date.now() ? 'finalizing' : 'ready';
-  const isSaving = () => Object.values(kept.sessions).some((session) => stateOf(session) === 'finalizing');
+  const isSaving = () => Object.values(stored.sessions).some((session) => stateOf(session) === 'finalizing');
   const infoOf = (id: string): NativeRecordingInfo => {
-    const seconds = secondsOf(kept.sessions[id]);
+    const seconds = secondsOf(stored.sessions[id]);
     return { id, durationSec: seconds, sizeBytes: Math.round(seconds * 8000), peakAbs: 9000, isSilent: false, ext: 'm4a' };
   };
   const drop = (id: string) => {
-    if (kept.sessions[id]) kept.sessions[id].isDropped = true;
+    if (stored.sessions[id]) stored.sessions[id].isDropped = true;
     save();
   };
   const finish = async (id: string) => {
-    const session = kept.sessions[id]!;
+    const session = stored.sessions[id]!;
     session.readyAt ??= Date.now() + (chance(0.3) ? random() * 150_000 : 300);
     save();
     while (stateOf(session) === 'finalizing') await wait(session.readyAt - Date.now());
@@ -93,22 +93,22 @@ export function installUnreliableRecorder(seed: number): void {
     startRecording() {
       const { id: owner } = JSON.parse(localStorage.getItem('kestro_user') ?? '{}') as { id: string };
       return answer(() => {
-        if (kept.running || isSaving()) throw new Error('busy');
-        kept.running = `shell-${Object.keys(kept.sessions).length}`;
-        kept.sessions[kept.running] = { state: 'recording', seconds: 0, changedAt: Date.now(), owner };
+        if (stored.running || isSaving()) throw new Error('busy');
+        stored.running = `shell-${Object.keys(stored.sessions).length}`;
+        stored.sessions[stored.running] = { state: 'recording', seconds: 0, changedAt: Date.now(), owner };
         save();
-        return { id: kept.running };
+        return { id: stored.running };
       });
     },
     stopRecording: () => answer(async () => {
-      const id = kept.running;
+      const id = stored.running;
       if (!id) return undefined;
       if (chance(0.1)) throw new Error('not now');
       turnTo('interrupted');
       return chance(0.1) ? undefined : finish(id);
     }),
     cancelRecording: () => answer(() => {
-      const id = kept.running;
+      const id = stored.running;
       turnTo('interrupted');
       drop(id);
     }),
@@ -119,15 +119,15 @@ export function installUnreliableRecorder(seed: number): void {
       return without({ recording: now === 'recording', paused: now === 'paused', session: { durationSec: secondsOf(current()) } });
     }),
     listRecoverable: () => answer(() => {
-      const unsent = Object.entries(kept.sessions).filter(([, { isSent, isDropped }]) => !isSent && !isDropped);
+      const unsent = Object.entries(stored.sessions).filter(([, { isSent, isDropped }]) => !isSent && !isDropped);
       return chance(0.1) ? {} : { items: unsent.map(([id, session]) => ({ ...infoOf(id), id, state: stateOf(session) })) };
     }),
     recoverRecording: (id) => answer(async () => {
-      if (id === kept.running || isSaving() || !kept.sessions[id] || kept.sessions[id].isDropped) throw new Error('busy');
+      if (id === stored.running || isSaving() || !stored.sessions[id] || stored.sessions[id].isDropped) throw new Error('busy');
       return finish(id);
     }),
     uploadRecording: (id, url, headers, fields) => answer(async () => {
-      const session = kept.sessions[id];
+      const session = stored.sessions[id];
       if (!session || session.isDropped || stateOf(session) !== 'ready') return { ok: false, status: 0, body: '' };
       const form = new FormData();
       for (const [name, value] of Object.entries(fields)) form.append(name, value);
@@ -144,7 +144,7 @@ export function installUnreliableRecorder(seed: number): void {
     }),
     discardRecording: (id) => answer(() => drop(id)),
   };
-  // Imports and the card are at work as ever; only their answers are like those above.
+  // Imports and the card work as usual, but their answers are just as unreliable.
   const unreliable: (keyof InjectedBridge)[] = [
     'listImportTasks',
     'startImportTasks',
@@ -160,12 +160,12 @@ export function installUnreliableRecorder(seed: number): void {
   }
   Object.assign(shell, recorder);
   window.AndroidNative!.getCurrentLevel = () => '{}';
-  // Otherwise the phone's own number signs in as soon as nobody is.
+  // Without this, the phone's own number would sign in again right after each sign-out.
   delete window.Capacitor!.Plugins!.OneKey;
   window.unreliable = {
-    sessions: () => kept.sessions,
+    sessions: () => stored.sessions,
     behave() {
-      kept.faults = 0;
+      stored.faults = 0;
       save();
     },
     surprise() {
