@@ -402,16 +402,18 @@ test('after a change of user, a card that stayed connected records for the new u
   await recordWithCard(() => page.clock.runFor(13_000));
   await expect.poll(() => lengths(person.phone)).toBe(1);
 
-  // The shell's answers take ten seconds: the page doesn't notice the next recording.
+  // Without an answer to its request for the status, the page doesn't notice the next recording.
   await page.evaluate(() => {
     const shell = window.KestroNative!;
     const { penStatus } = shell;
-    shell.penStatus = () => new Promise((resolve) => setTimeout(() => resolve(penStatus!()), 10_000));
+    const answered = new Promise((resolve) => addEventListener('answer-status', resolve));
+    shell.penStatus = () => answered.then(() => penStatus!());
   });
   await page.clock.runFor(7000);
   await page.evaluate(() => window.KestroAuth.logout());
   await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
   await recordWithCard(() => page.clock.runFor(1000));
+  await page.evaluate(() => dispatchEvent(new Event('answer-status')));
   await page.clock.runFor(30_000);
   await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1);
   await page.clock.runFor(20_000);

@@ -18,8 +18,10 @@ test('an uploaded recording has its marks, its transcript, and its length withou
   await person.open();
   const started = Date.now();
   await record(page, 2);
+  // On a busy machine, the captions start much later than the recording.
+  await expect(page.locator('#kxStreamText')).toContainText('这是');
   await control(page, 'mark').tap();
-  await expect(page.getByText(/已标记 00:0\d/)).toBeVisible();
+  await expect(page.getByText(/已标记 00:\d\d/)).toBeVisible();
   await control(page, 'pause').tap();
   const pausedAt = Date.now();
   await page.clock.runFor(20_000);

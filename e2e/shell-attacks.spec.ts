@@ -8,7 +8,7 @@ import { settle } from './timing';
 
 test.setTimeout(90_000);
 
-/** Waits until the shell has recorded enough for an upload. The page has no session for this recording. */
+/** Waits until a recording that doesn't belong to this page is long enough for an upload. */
 const enoughRecorded = (page: Page) =>
   expect
     .poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec))
@@ -21,11 +21,22 @@ test.describe('the shell', () => {
   test('answers a pause late: the last tap counts', async ({ page, person }) => {
     await person.openInShell();
     await record(page, 1);
-    await page.evaluate(() => (window.localShell.faults.pauseRecording = 'hang'));
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { pauseRecording } = shell;
+      shell.pauseRecording = async () => {
+        const answer = await pauseRecording!();
+        performance.mark('paused');
+        return answer;
+      };
+      window.localShell.faults.pauseRecording = 'hang';
+    });
     await control(page, 'pause').tap();
     await expect(control(page, 'pause')).toHaveText(/继续/);
     await control(page, 'pause').tap();
     await page.evaluate(() => (window.localShell.faults = {}));
+    // Before the late pause, the recorder runs in any case.
+    await page.waitForFunction(() => performance.getEntriesByName('paused').length > 0);
     await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
     await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.paused).toBe(false);
   });
