@@ -360,8 +360,8 @@ test('after a change of user, older recordings of the card are uploaded only on 
   // Out of reach: this recording must not be fetched before the change of user.
   await world(page, { near: false });
   await page.evaluate(() => window.localCard.holds(7));
-  const somebody = '13900000002';
-  const session = storedSession(service.store.startSession(service.store.account(somebody)));
+  const next = `139${person.phone.slice(3)}`;
+  const session = storedSession(service.store.startSession(service.store.account(next)));
   await page.evaluate((stored) => void Object.assign(localStorage, stored), session);
   await page.reload();
   // The row is shown even before the card is connected.
@@ -374,15 +374,15 @@ test('after a change of user, older recordings of the card are uploaded only on 
   const left = page.locator('.kx-rl-task', { hasText: '还没归到你的账号' });
   await page.clock.runFor(6000);
   await expect(left).toHaveCount(2);
-  expect(lengths(somebody)).toEqual([]);
+  expect(lengths(next)).toEqual([]);
 
   await page.evaluate(() => window.localCard.holds(5));
   await page.locator('#kx-pen-thumb').tap();
   await act(page, 'refresh').tap();
-  await expect.poll(() => lengths(somebody)).toEqual([5]);
+  await expect.poll(() => lengths(next)).toEqual([5]);
   await page.locator('.kx-navback').tap();
   await left.filter({ hasText: '0:07' }).getByRole('button', { name: '同步' }).tap();
-  await expect.poll(() => lengths(somebody).sort()).toEqual([5, 7]);
+  await expect.poll(() => lengths(next).sort()).toEqual([5, 7]);
   await expect(left).toHaveCount(1);
 });
 
