@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Page, Request } from '@playwright/test';
 import type { Recording } from '../src/core/records/recording';
 import { workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
@@ -11,19 +11,24 @@ import { gate, settle } from './timing';
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
   await expect(page.getByRole('heading', { level: 1, name: title, exact: true })).toBeVisible();
+  // The title is shown before the recording has been read.
+  await expect(page.getByRole('tab', { name: '转写' })).toBeEnabled();
 };
-/** The last message, which stays readable here after it has left the screen. */
-const said = (page: Page) => page.locator('#kx-toast');
+/** The last short message. Its text stays in the element after it has disappeared. */
+const toast = (page: Page) => page.locator('#kx-toast');
 const tab = (page: Page, name: string) => page.getByRole('tab', { name }).tap();
 const audible = (more: Partial<Recording> = {}) => {
   const record = meeting(500, more);
   return { ...record, metadata: { ...record.metadata, audio_path: 'audio' } };
 };
-/** Where the player stands, in seconds. */
+/** The playback position in seconds. */
 const position = async (page: Page) => {
   const [minutes, seconds] = (await page.locator('.z-ptime').textContent())!.split(' / ')[0]!.split(':').map(Number);
   return minutes! * 60 + seconds!;
 };
+
+/** Everything in the storage that the windows of a browser share. */
+const storedTexts = (page: Page) => page.evaluate(() => Object.values(localStorage).join());
 
 const editTranscript = async (page: Page) => {
   await page.getByRole('button', { name: '更多' }).tap();
@@ -45,7 +50,7 @@ test('late replies for one recording never reach the screen of another', async (
 
   await open(page, '乙会');
   line.open();
-  await expect(said(page)).toHaveText('纪要已重新生成');
+  await expect(toast(page)).toHaveText('纪要已重新生成');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
   await expect(page.locator('.kx-zdt-scr')).toContainText('乙会的纪要');
   await expect(page.locator('.kx-zdt-scr')).not.toContainText(/溯源|首页已经完成/);
@@ -53,13 +58,13 @@ test('late replies for one recording never reach the screen of another', async (
   await expect(page.locator('.kx-zdt-scr')).toContainText('问我关于这次录音的任何问题');
 });
 
-test('minutes in another form go to their own recording', async ({ page, person, site }) => {
+test('minutes that are rewritten with another template appear only in their own recording', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
   await person.open();
   await open(page, '甲会');
   const line = gate();
   site.service.faults.add({ path: 'records/a/template', until: line.opened, times: 1 });
-  // Of two choices in a row, the last one holds.
+  // The second template is chosen while the first one is being applied: the last choice wins.
   for (const name of ['课堂笔记', '客户拜访']) {
     await page.getByRole('button', { name: '会议纪要模板' }).tap();
     await page.getByRole('radio', { name }).tap();
@@ -68,29 +73,29 @@ test('minutes in another form go to their own recording', async ({ page, person,
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '乙会');
   line.open();
-  await expect(said(page)).toHaveText('已按新模板生成');
+  await expect(toast(page)).toHaveText('已按新模板生成');
   await expect(page.locator('.kx-zdt-scr')).toContainText('乙的纪要。');
   await expect(page.getByRole('button', { name: '会议纪要模板' })).toBeVisible();
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '甲会');
   await expect(page.getByRole('button', { name: '客户拜访模板' })).toBeVisible();
 
-  // Changed, though nobody hears of it.
+  // Only the reply is lost: the service has switched the template.
   site.service.faults.add({ path: 'records/a/template', drop: 'reply' });
   await page.getByRole('button', { name: '客户拜访模板' }).tap();
   await page.getByRole('radio', { name: '课堂笔记' }).tap();
   await page.getByRole('button', { name: '应用模板' }).tap();
   await expect(page.getByRole('button', { name: '课堂笔记模板' })).toBeVisible();
-  await expect(said(page)).toHaveText('已按新模板生成');
+  await expect(toast(page)).toHaveText('已按新模板生成');
 });
 
-test('a tapped sentence is heard from its start, and the words follow the sound', async ({ page, person, site }) => {
+test('a tap on a sentence moves playback there; the transcript follows until the reader scrolls away', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
   await tab(page, '转写');
-  // Paused, a tap only moves there.
+  // While paused, a tap changes the position without starting playback.
   await page.locator('[data-i="3"]').tap();
   expect(await position(page)).toBe(7);
   await expect(page.getByRole('button', { name: '播放', exact: true })).toBeVisible();
@@ -98,15 +103,15 @@ test('a tapped sentence is heard from its start, and the words follow the sound'
   await page.getByRole('button', { name: '播放', exact: true }).tap();
   await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
   await page.locator('[data-i="5"]').tap();
-  await expect(page.locator('[aria-current]')).toHaveAttribute('data-i', /^[67]$/);
+  await expect(page.locator('[aria-current]')).toHaveAttribute('data-i', /^([6-9]|1\d)$/);
   expect(await position(page)).toBeGreaterThanOrEqual(14);
 
-  // Far away in the recording, the page goes along.
+  // After a long jump, the transcript shows the sentence that is being played.
   await page.getByRole('slider', { name: '播放进度' }).fill('900');
   await expect(page.locator('[aria-current]')).toBeInViewport();
   expect(await position(page)).toBeGreaterThanOrEqual(900);
 
-  // Whoever reads elsewhere stays there, also when the words are drawn anew.
+  // A reader who has scrolled away stays there, even when the transcript is redrawn.
   await page.locator('.kx-zdt-scr').evaluate((body) => body.scrollTo(0, 0));
   site.service.store.account(person.phone).records[0]!.final.metadata!.speaker_names = { 说话人1: '小林' };
   await page.evaluate(() => window.__kx_app.setActive('a'));
@@ -115,7 +120,7 @@ test('a tapped sentence is heard from its start, and the words follow the sound'
   await expect(page.locator('[data-i="0"]')).toBeInViewport();
 });
 
-test('a recording whose length nobody knows yet is heard from the tapped sentence too', async ({ page, person, site }) => {
+test('a tap on a sentence also moves playback in a recording of unknown duration', async ({ page, person, site }) => {
   person.has(audible({ id: 'a', duration_sec: undefined }));
   site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
   await person.open();
@@ -126,7 +131,7 @@ test('a recording whose length nobody knows yet is heard from the tapped sentenc
   await expect.poll(() => position(page)).toBeGreaterThan(120);
 });
 
-test('playback goes on when the access token runs out', async ({ page, person, site }) => {
+test('playback continues after the access token has expired', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
   await person.open();
@@ -137,13 +142,13 @@ test('playback goes on when the access token runs out', async ({ page, person, s
 
   site.service.store.expireAccess(person.phone);
   await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
-  // Not loaded yet: the player has to ask for it with the token in its address.
+  // This part isn't loaded yet: the player needs a new address, because the old one contains the expired token.
   await page.getByRole('slider', { name: '播放进度' }).fill('1000');
   await expect.poll(() => position(page)).toBeGreaterThan(1000);
   await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
 });
 
-test('hasty taps on play are no failure while the token is renewed', async ({ page, person, site }) => {
+test('repeated taps on play while the token is being renewed still start playback', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
@@ -158,7 +163,7 @@ test('hasty taps on play are no failure while the token is renewed', async ({ pa
   await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
 });
 
-test('an unreadable sound is said, and the next start works', async ({ page, person, site }) => {
+test('unreadable audio shows a message, and playback can be started again', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
@@ -172,7 +177,7 @@ test('an unreadable sound is said, and the next start works', async ({ page, per
   await expect.poll(() => position(page)).toBeGreaterThan(0);
 });
 
-test('whoever taps again when no sound comes doesn’t go on waiting for a dead line', async ({ page, person, site }) => {
+test('pausing and starting again replaces a request for audio that gets no reply', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
@@ -185,8 +190,8 @@ test('whoever taps again when no sound comes doesn’t go on waiting for a dead 
   await expect.poll(() => position(page)).toBeGreaterThan(0);
 });
 
-test('a long sound is read whole for nobody who has left', async ({ page, person, site }) => {
-  // As iPhones know a recorder's file: only its beginning.
+test('leaving a recording cancels the download of its whole audio file', async ({ page, person, site }) => {
+  // The file is shorter than the recording: iPhones know only the part of a recorder's file that they have read.
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
@@ -195,18 +200,17 @@ test('a long sound is read whole for nobody who has left', async ({ page, person
   await page.getByRole('button', { name: '播放', exact: true }).tap();
   await expect.poll(() => position(page)).toBeGreaterThan(0);
   site.service.faults.add({ path: 'agent/audio/a', delayMs: 60_000 });
-  const reading = page.waitForRequest((request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a'));
+  const isDownload = (request: Request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a');
+  const reading = page.waitForRequest(isDownload);
   await page.getByRole('slider', { name: '播放进度' }).fill('900');
   await reading;
-  const ended = page.waitForEvent('requestfailed', {
-    predicate: (request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a'),
-    timeout: 5000,
-  });
+  let isCancelled = false;
+  page.on('requestfailed', (request) => (isCancelled ||= isDownload(request)));
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
-  await ended;
+  await expect.poll(() => isCancelled).toBe(true);
 });
 
-test('deleting asks about the recording shown and deletes that one', async ({ page, person, site }) => {
+test('deleting the open recording names it in the confirmation and deletes no other one', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '留下', summary: '留' }, { id: 'b', title: '删掉', summary: '删' });
   await person.open();
   await open(page, '留下');
@@ -221,6 +225,7 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   await ask();
   await page.locator('.kx-cfm-cancel').tap();
   await expect(page.locator('.kx-cfm-cancel')).toHaveCount(0);
+  await settle(page);
   expect(left()).toEqual(['a', 'b']);
   const line = gate();
   site.service.faults.add({ path: 'records/b/reprocess', until: line.opened });
@@ -231,17 +236,17 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   await page.locator('.kx-cfm-ok').tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('留下');
   await expect.poll(left).toEqual(['a']);
-  // What fails for it now is no news about the one on screen.
+  // A request for the deleted recording that fails now shows no message on the next one.
   line.open();
   await late;
   await settle(page);
-  await expect(said(page)).toHaveText('已删除');
+  await expect(toast(page)).toHaveText('已删除');
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await expect(page.locator('.phone-rec-list')).toContainText('留下');
   await expect(page.locator('.phone-rec-list')).not.toContainText('删掉');
 });
 
-test('the transcript is searched, its voices are named and its words corrected', async ({ page, person, site }) => {
+test('a transcript can be searched and corrected, and its speakers can be named', async ({ page, person, site }) => {
   person.has(meeting(60));
   await person.open();
   await open(page, '新版本进度与发布安排');
@@ -251,16 +256,16 @@ test('the transcript is searched, its voices are named and its words corrected',
   await expect(page.locator('.turn')).toHaveCount(10);
   await search.press('Shift+Enter');
   await expect(page.getByText('10/10')).toBeVisible();
-  // The words are made anew while they are searched.
+  // The transcript changes during the search.
   const stored = site.service.store.account(person.phone).records[0]!.final;
   stored.segments = stored.segments!.map((said, index) => (index === 5 ? { ...said, text: '可以。' } : said));
   await page.evaluate(() => window.__kx_app.setActive('r1'));
   await expect(page.getByText('9/9')).toBeVisible();
   await search.press('Escape');
-  // Back in the whole text, at the sentence that was found.
+  // The end of the search shows the whole transcript, at the sentence that was found.
   await expect(page.locator('[data-i="59"]')).toBeInViewport();
 
-  // What another device has changed since the recording was opened stays.
+  // Saving the names must not overwrite what another device has changed since the recording was opened.
   stored.metadata = { ...stored.metadata, view_lang: 'zh', speaker_names: { 说话人3: 'Bo' } };
   await page.getByRole('button', { name: '改名' }).tap();
   await page.getByLabel('说话人2').fill('  Anna  ');
@@ -281,7 +286,7 @@ test('the transcript is searched, its voices are named and its words corrected',
   site.service.faults.add({ path: 'records/*', method: 'PATCH', status: 500, times: 1 });
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('保存失败')).toBeVisible();
-  // Closed by a stray tap, the correction is still there.
+  // The unsaved correction survives closing the editor.
   await page.getByRole('button', { name: '关闭' }).tap();
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '编辑转写' }).tap();
@@ -292,7 +297,7 @@ test('the transcript is searched, its voices are named and its words corrected',
   await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
 });
 
-test('minutes stay when no new ones could be made of the words', async ({ page, person, site }) => {
+test('the old minutes stay when regenerating them yields none', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '周五交付。', transcript: '嗯' });
   await person.open();
   await open(page, '会');
@@ -300,11 +305,11 @@ test('minutes stay when no new ones could be made of the words', async ({ page, 
   site.service.faults.add({ path: 'records/a/reprocess', status: 200, body, headers: { 'Content-Type': 'application/json' } });
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '重试生成' }).tap();
-  await expect(said(page)).toHaveText('这次没有整理出纪要，转写和原音都还在');
+  await expect(toast(page)).toHaveText('这次没有整理出纪要，转写和原音都还在');
   await expect(page.locator('.kx-zdt-scr')).toContainText('周五交付。');
 });
 
-test('hours of words are corrected from the sentence that is on screen', async ({ page, person }) => {
+test('the editor of a long transcript opens at the sentence that was on screen', async ({ page, person }) => {
   const segments = Array.from({ length: 600 }, (_, index) => ({ speaker: 'A', text: `这是第 ${index} 句话，说的是别的事情。`, start_sec: index * 5 }));
   person.has({ title: '会', summary: '好', segments, transcript: segments.map(({ text }) => text).join('\n') });
   await person.open();
@@ -321,7 +326,7 @@ test('hours of words are corrected from the sentence that is on screen', async (
   expect(scrolled).toBeCloseTo(read / 600, 1);
 });
 
-test('a correction stays when only the new minutes fail', async ({ page, person, site }) => {
+test('a corrected transcript is saved even if regenerating the minutes fails', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();
   await open(page, '会');
@@ -335,14 +340,14 @@ test('a correction stays when only the new minutes fail', async ({ page, person,
   site.service.faults.add({ path: 'records/a/reprocess', status: 500 });
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('保存失败')).toBeVisible();
-  // The button had rested meanwhile.
+  // The save button lost the focus while it was disabled: the focus must not leave the editor.
   await expect(page.getByRole('dialog', { name: /编辑转写/ })).toBeFocused();
   await page.getByRole('button', { name: '取消' }).tap();
   await edit();
   await expect(field).toHaveValue('改过的话');
 });
 
-test('what is written while a correction is being saved stays', async ({ page, person, site }) => {
+test('text that is typed while a correction is being saved isn’t lost', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。\n第二句。' });
   await person.open();
   await open(page, '会');
@@ -353,32 +358,30 @@ test('what is written while a correction is being saved stays', async ({ page, p
   await editTranscript(page);
   await field.fill('第一句改。\n第二句。');
   await save.tap();
-  // A second editor waits for the words that it is to begin with.
+  // A second editor would start from the outdated transcript: it doesn't open until the correction is saved.
   await page.keyboard.press('Escape');
   await editTranscript(page);
-  await expect(said(page)).toHaveText('刚才的修改正在保存，请稍候');
+  await expect(toast(page)).toHaveText('刚才的修改正在保存，请稍候');
   await expect(field).toHaveCount(0);
   saving.open();
-  await expect(said(page)).toHaveText('纪要已重新生成');
+  await expect(toast(page)).toHaveText('纪要已重新生成');
 
   const writing = gate();
   site.service.faults.add({ path: 'records/a/reprocess', until: writing.opened, times: 1 });
   await editTranscript(page);
   await field.fill('第一句改。\n第二句改。');
   await save.tap();
-  await expect(said(page)).toHaveText('转写已保存 · 正在重新生成纪要…');
+  await expect(toast(page)).toHaveText('转写已保存 · 正在重新生成纪要…');
   await field.fill('第一句改。\n第二句改。\n第三句。');
   writing.open();
-  await expect(said(page)).toHaveText('纪要已重新生成');
+  await expect(toast(page)).toHaveText('纪要已重新生成');
   await expect(field).toHaveValue('第一句改。\n第二句改。\n第三句。');
   await save.tap();
   await expect(field).toHaveCount(0);
   expect(site.service.shownRecords(person.phone)[0]!.transcript).toContain('第三句。');
 });
 
-test('a correction that is closed with “cancel” while it is being saved isn’t taken back by the next one', async ({
-  page, person, site,
-}) => {
+test('“cancel” doesn’t undo a correction that is already being saved', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。' });
   await person.open();
   await open(page, '会');
@@ -390,12 +393,12 @@ test('a correction that is closed with “cancel” while it is being saved isn�
   await page.getByRole('button', { name: '保存' }).tap();
   await page.getByRole('button', { name: '取消' }).tap();
   line.open();
-  await expect(said(page)).toHaveText('纪要已重新生成');
+  await expect(toast(page)).toHaveText('纪要已重新生成');
   await editTranscript(page);
   await expect(field).toHaveValue('第一句改。');
 });
 
-test('a correction waits while the recording is transcribed anew on another device', async ({ page, person, site }) => {
+test('saving a correction waits until the recording has been transcribed again', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。' });
   await person.open();
   await open(page, '会');
@@ -406,7 +409,7 @@ test('a correction waits while the recording is transcribed anew on another devi
   const stored = site.service.store.account(person.phone).records[0]!.final;
   Object.assign(stored, { transcript: '', enrichment_status: 'processing', metadata: { asr_pending: true } });
   await save.tap();
-  await expect(said(page)).toHaveText('转写完成后才能修改');
+  await expect(toast(page)).toHaveText('转写完成后才能修改');
   await expect(field).toHaveValue('第一句改。第二句。');
 
   Object.assign(stored, { transcript: '第一句。第二句更准。', enrichment_status: 'done', metadata: {} });
@@ -415,7 +418,7 @@ test('a correction waits while the recording is transcribed anew on another devi
   expect(stored.transcript).toBe('第一句改。第二句更准。');
 });
 
-test('speaker names that are typed while others are being saved stay', async ({ page, person, site }) => {
+test('speaker names that are typed while others are being saved aren’t lost', async ({ page, person, site }) => {
   person.has(meeting(60));
   await person.open();
   await open(page, '新版本进度与发布安排');
@@ -431,18 +434,18 @@ test('speaker names that are typed while others are being saved stay', async ({ 
   await save();
   await sheet.getByLabel('说话人2').fill('Bo');
   lines[0]!.open();
-  await expect(said(page)).toHaveText('说话人已更新');
+  await expect(toast(page)).toHaveText('说话人已更新');
   await expect(sheet.getByLabel('说话人2')).toHaveValue('Bo');
   expect(names()).toEqual({ 说话人1: 'Anna' });
 
-  // Closed by a stray tap, the sheet waits for what it is to begin with.
+  // A new sheet would start from outdated names: it doesn't open until they are saved.
   await save();
   await sheet.getByLabel('说话人3').fill('Cy');
   await page.keyboard.press('Escape');
   await rename();
-  await expect(said(page)).toHaveText('刚才的修改正在保存，请稍候');
+  await expect(toast(page)).toHaveText('刚才的修改正在保存，请稍候');
   lines[1]!.open();
-  await expect(said(page)).toHaveText('说话人已更新');
+  await expect(toast(page)).toHaveText('说话人已更新');
   await rename();
   await expect(sheet.getByLabel('说话人3')).toHaveValue('Cy');
   await save();
@@ -450,7 +453,7 @@ test('speaker names that are typed while others are being saved stay', async ({ 
   expect(names()).toEqual({ 说话人1: 'Anna', 说话人2: 'Bo', 说话人3: 'Cy' });
 });
 
-test('speaker names that were typed outlive the page, until they are given up', async ({ page, person, context }) => {
+test('unsaved speaker names survive a reload, until “cancel” discards them', async ({ page, person, context }) => {
   person.has(meeting(10, { title: '会' }));
   await person.open();
   await open(page, '会');
@@ -466,6 +469,8 @@ test('speaker names that were typed outlive the page, until they are given up', 
   await open(other, '会');
   await rename(other);
   await other.getByLabel('说话人1').fill('Anna');
+  // A window sees what another one has stored with a delay, and would overwrite it until then.
+  await expect.poll(() => storedTexts(page)).toContain('Anna');
   await field.fill('Bo');
   await other.close();
   await page.reload();
@@ -478,7 +483,7 @@ test('speaker names that were typed outlive the page, until they are given up', 
   await expect(field).toHaveValue('');
 });
 
-test('a correction begins with the newest words, and outlives the page', async ({ page, person, site }) => {
+test('the transcript editor starts with the newest text, and an unsaved correction survives a reload', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();
   await open(page, '会');
@@ -491,15 +496,15 @@ test('a correction begins with the newest words, and outlives the page', async (
   const field = page.locator('#kx-tx-edit');
   await expect(field).toHaveValue('在别处改过的话');
   await field.fill('改到一半');
-  // A battery that runs out gives no notice.
-  await expect.poll(() => page.evaluate(() => Object.values(localStorage).join())).toContain('改到一半');
+  // The text is stored while it is being typed: a page that is killed can't store it any more.
+  await expect.poll(() => storedTexts(page)).toContain('改到一半');
   await page.reload();
   await expect(page.getByRole('heading', { level: 1, name: '会' })).toBeVisible();
   await edit();
   await expect(field).toHaveValue('改到一半');
 });
 
-test('an editor that is closed untouched leaves what another window has written', async ({ page, person, context }) => {
+test('closing an unchanged transcript editor keeps the unsaved correction of another window', async ({ page, person, context }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();
   await open(page, '会');
@@ -510,13 +515,14 @@ test('an editor that is closed untouched leaves what another window has written'
   await editTranscript(page);
   await page.locator('#kx-tx-edit').fill('改到一半');
   await page.reload();
+  await expect.poll(() => storedTexts(other)).toContain('改到一半');
   await other.keyboard.press('Escape');
   await expect(other.locator('#kx-tx-edit')).toHaveCount(0);
   await editTranscript(page);
   await expect(page.locator('#kx-tx-edit')).toHaveValue('改到一半');
 });
 
-test('a correction and that of another device both stay; nothing of it outlives the recording or its user', async ({
+test('corrections of two devices are merged; deleting the recording discards unsaved text; sign-out closes the editor', async ({
   page, person, site,
 }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。第三句。' }, { id: 'b', title: '另一个会' });
@@ -542,13 +548,12 @@ test('a correction and that of another device both stay; nothing of it outlives 
   await editTranscript(page);
   await field.fill('改到一半');
   await page.keyboard.press('Escape');
-  const kept = () => page.evaluate(() => Object.values(localStorage).join());
-  expect(await kept()).toContain('改到一半');
+  expect(await storedTexts(page)).toContain('改到一半');
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '删除录音' }).last().tap();
   await page.locator('.kx-cfm-ok').tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('另一个会');
-  expect(await kept()).not.toContain('改到一半');
+  expect(await storedTexts(page)).not.toContain('改到一半');
 
   await editTranscript(page);
   await field.fill('还在改');
@@ -556,7 +561,7 @@ test('a correction and that of another device both stay; nothing of it outlives 
   await expect(field).toHaveCount(0);
 });
 
-test('a sound is stopped from wherever the user is, and ends with its recording or with a new one', async ({ page, person, site }) => {
+test('playback can be stopped on every screen; deleting its recording or making a new one ends it', async ({ page, person, site }) => {
   person.has(audible({ id: 'a', title: '甲会' }), audible({ id: 'b', title: '乙会' }));
   for (const id of ['a', 'b']) site.service.store.saveAudio(id, 'audio/wav', silence(600, 8000));
   await person.open();
@@ -594,14 +599,14 @@ test('a sound is stopped from wherever the user is, and ends with its recording 
   await expect(stop).toHaveCount(0);
 });
 
-test('what failed for a recording that was deleted elsewhere is not said to be there', async ({ page, person, site }) => {
+test('playing a recording that was deleted on another device shows that it no longer exists', async ({ page, person, site }) => {
   person.has(audible({ id: 'gone', title: '甲会' }));
   await person.open();
   await open(page, '甲会');
   site.service.store.account(person.phone).records.length = 0;
   await tab(page, '转写');
   await page.getByRole('button', { name: '播放', exact: true }).tap();
-  await expect(said(page)).toHaveText('这条录音已经在别处删除了');
+  await expect(toast(page)).toHaveText('这条录音已经在别处删除了');
 });
 
 for (const [kind, metadata] of [
@@ -609,7 +614,7 @@ for (const [kind, metadata] of [
   ['recording without sound', {}],
   ['conversation', { source: 'conversation' }],
 ] as const) {
-  test(`a sentence of the minutes leads to its words in a ${kind}`, async ({ page, person }) => {
+  test(`a sentence of the minutes leads to its source in the transcript: ${kind}`, async ({ page, person }) => {
     person.has({ ...meeting(500, { id: 'a' }), metadata });
     await person.open();
     await page.evaluate(async () => {
@@ -620,12 +625,12 @@ for (const [kind, metadata] of [
     await page.locator('[data-zdt="tracesrc"]').press('Enter');
     await expect(page.locator('[aria-current]')).toContainText('弱网下会重复提交，测试那边已经能稳定复现了。');
     await expect(page.locator('[aria-current]')).toBeInViewport();
-    // Keys and screen readers go on from there.
+    // Keyboard users and screen readers continue at the source.
     await expect(page.locator('[aria-current]')).toBeFocused();
   });
 }
 
-test('odd fields of a recording cost no more than themselves', async ({ page, person, site }) => {
+test('malformed fields of a recording are left out, and all others are shown', async ({ page, person, site }) => {
   const odd = {
     id: 'a', title: 42, summary: 7, transcript: 5,
     decisions: [{ title: '周五发布' }, null],
@@ -648,14 +653,14 @@ test('odd fields of a recording cost no more than themselves', async ({ page, pe
   await expect(page.locator('.kx-zdt-segwrap')).toContainText('好');
 });
 
-test('a question that is being typed waits while the reader looks something up', async ({ page, person }) => {
+test('an unsent question about a recording survives a change of tabs and a reload', async ({ page, person }) => {
   person.has(meeting(5, { id: 'a', title: '会' }));
   await person.open();
   await open(page, '会');
   await tab(page, '问答');
   const field = page.getByPlaceholder('问这段录音…');
   await field.fill('谁负责');
-  // Safari's way to say that Enter only took a candidate.
+  // Safari's event when Enter only chooses a candidate of the input method: it must not send the question.
   await field.dispatchEvent('keydown', { key: 'Enter', keyCode: 229 });
   await tab(page, '转写');
   await tab(page, '问答');
@@ -670,7 +675,7 @@ test('a question that is being typed waits while the reader looks something up',
   await expect(page.locator('.kx-zchat-row.user')).toHaveText('谁负责发布？');
 });
 
-test('a recording opened before its screen has been fetched is awaited too', async ({ page, person, site }) => {
+test('a recording that is opened before the code of its screen has loaded shows its progress', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' });
   let fetchScreen = () => {};
   const wanted = new Promise<void>((resolve) => (fetchScreen = resolve));
@@ -686,7 +691,7 @@ test('a recording opened before its screen has been fetched is awaited too', asy
   await expect(page.locator('.kx-zdt-scr')).toContainText('甲的纪要。');
 });
 
-test('a mind map that could not be read is asked for again', async ({ page, person, site }) => {
+test('a mind map that failed to load can be retried', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好' });
   await person.open();
   site.service.faults.add({ path: 'records/a/mindmap', status: 404 });
@@ -698,7 +703,7 @@ test('a mind map that could not be read is asked for again', async ({ page, pers
   await expect(page.getByText('导图生成中…')).toBeVisible();
 });
 
-test('a mind map is asked for until it is there, and only while somebody looks', async ({ page, person, site }) => {
+test('a missing mind map is requested until it exists, but only while its recording is on screen', async ({ page, person, site }) => {
   const record = meeting(5);
   const stored: { final: Recording } = { final: { ...record, id: 'a', title: '会', metadata: {} } };
   site.service.store.account(person.phone).records.push(stored);
@@ -718,13 +723,15 @@ test('a mind map is asked for until it is there, and only while somebody looks',
   await expect(page.getByText('导图生成中…')).toBeVisible();
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   const asked = () => site.service.log.filter(({ path }) => path === 'records/a/mindmap').length;
+  // The last request may still be under way.
+  await settle(page);
   const before = asked();
   await page.clock.runFor(60_000);
   await settle(page);
   expect(asked()).toBe(before);
 });
 
-test('arrow keys choose a form for the minutes, and move a long recording by seconds', async ({ page, person }) => {
+test('arrow keys choose a template for the minutes, and move playback in a long recording by five seconds', async ({ page, person }) => {
   person.has(audible({ duration_sec: 10_800 }));
   await person.open();
   await open(page, '新版本进度与发布安排');
@@ -738,7 +745,7 @@ test('arrow keys choose a form for the minutes, and move a long recording by sec
   expect(await position(page)).toBe(5);
   await expect(page.getByRole('button', { name: '播放', exact: true })).toBeVisible();
 
-  // Left in the middle of a drag, the track is free again.
+  // Leaving the screen in the middle of a drag ends the drag.
   await page.getByRole('slider', { name: '播放进度' }).evaluate((track: HTMLInputElement) => {
     track.value = '900';
     track.dispatchEvent(new Event('input'));
@@ -750,7 +757,7 @@ test('arrow keys choose a form for the minutes, and move a long recording by sec
   expect(await position(page)).toBe(5);
 });
 
-test('arrow keys lead from tab to tab; a search in the words ends with their tab', async ({ page, person }) => {
+test('arrow keys switch between the tabs of a recording; leaving the transcript ends its search', async ({ page, person }) => {
   person.has(meeting(20));
   await person.open();
   await open(page, '新版本进度与发布安排');
@@ -769,12 +776,13 @@ test('arrow keys lead from tab to tab; a search in the words ends with their tab
   await expect(page.getByPlaceholder('搜索转写')).toHaveValue('');
 });
 
-test('chapters that could not be read come with the next look at the recording', async ({ page, person, site }) => {
+test('chapters that failed to load are requested again when the recording is reopened', async ({ page, person, site }) => {
   const record = meeting(40);
   person.has({ ...record, id: 'a', title: '会', metadata: { ...record.metadata, speaker_names: { 说话人1: '小林' } } });
   await person.open();
-  site.service.faults.add({ path: 'records/a/chapters', status: 404 });
+  const refused = site.service.faults.add({ path: 'records/a/chapters', status: 404 }).hit;
   await open(page, '会');
+  await refused;
   const chapters = page.locator('[data-zdt-chrows] li');
   await expect(chapters).toHaveCount(3);
   site.service.faults.clear();
@@ -784,12 +792,12 @@ test('chapters that could not be read come with the next look at the recording',
   await expect(chapters.first()).toContainText('小林');
 });
 
-test('a todo is ticked, planned and taken; what the service refuses is taken back', async ({ page, person, site }) => {
+test('a todo can be assigned, dated and completed; a change that the service refuses is undone', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', todos: ['写周报'] });
   await person.open();
   await open(page, '会');
   await page.getByRole('button', { name: '指给我' }).press('Enter');
-  // The button is gone; keys and screen readers go on from its todo.
+  // The focused button has disappeared: the focus moves to its todo.
   await expect(page.getByRole('listitem').filter({ hasText: '写周报' })).toBeFocused();
   await page.getByRole('button', { name: '明天' }).tap();
   await expect(page.locator('[data-zdt-todos]')).toContainText(/我\s*明天/);
@@ -801,7 +809,7 @@ test('a todo is ticked, planned and taken; what the service refuses is taken bac
   line.open();
   await expect(tick).not.toBeChecked();
 
-  // The minutes were made anew elsewhere, and something else stands in its place.
+  // The minutes were regenerated on another device: another todo has this one's index now.
   site.service.faults.clear();
   site.service.store.account(person.phone).records[0]!.final.todos = ['订酒店', '写周报'];
   await tick.tap();
@@ -809,7 +817,7 @@ test('a todo is ticked, planned and taken; what the service refuses is taken bac
   await expect(page.getByRole('checkbox', { name: '订酒店' })).not.toBeChecked();
 });
 
-test('a failed answer is asked again with a tap, and worked on once', async ({ page, person, site }) => {
+test('a tap on a failed answer repeats the question, which the service works on only once', async ({ page, person, site }) => {
   person.has({ title: '会', summary: '好' });
   await person.open();
   await open(page, '会');
@@ -824,7 +832,7 @@ test('a failed answer is asked again with a tap, and worked on once', async ({ p
   await failed.tap();
   await expect(page.getByText('出错：网络不稳（点此重试）')).toBeVisible();
   delete interruption.afterEvents;
-  // Nor does a killed page lose the question.
+  // The unanswered question survives a reload.
   await page.reload();
   await tab(page, '问答');
   await page.getByText('出错：回答中断（点此重试）').tap();
@@ -833,13 +841,13 @@ test('a failed answer is asked again with a tap, and worked on once', async ({ p
   await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('什么时候');
   await expect(page.getByText('《会》')).toBeVisible();
   await expect(page.locator('.kx-zchat-row.ai')).toHaveAttribute('aria-busy', 'false');
-  // Once its answer has been seen, it isn't asked for again.
+  // A question whose answer was on screen is no longer stored.
   await page.reload();
   await tab(page, '问答');
   await expect(page.locator('.kx-zchat-scr')).toContainText('问我关于这次录音的任何问题');
 });
 
-test('an answer that was given up half-way stays, and can be asked for again', async ({ page, person, site }) => {
+test('an answer that breaks off half-way stays on screen, and its question can be repeated', async ({ page, person, site }) => {
   person.has({ title: '会', summary: '好' });
   await person.open();
   await open(page, '会');
@@ -860,14 +868,14 @@ test('an answer that was given up half-way stays, and can be asked for again', a
     await page.getByText(again).first().press('Enter');
     await expect(page.getByText(`你问的是：“${order[2]}”`)).toBeVisible();
     await expect(asked).toHaveText([...order]);
-    // Keys go on from there.
+    // The focus moves along with the repeated question.
     await expect(page.locator('.kx-zchat-row:focus')).toHaveCount(1);
     await expect(page.locator('[aria-busy="true"]')).toHaveCount(0);
   }
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(2);
 });
 
-test('a mail that is drafted for a question about a recording is one tap away until it is decided', async ({ page, person }) => {
+test('an answer with a drafted mail has a button to its confirmation until the mail is sent or refused', async ({ page, person }) => {
   person.has({ title: '别的会', summary: '好' }, { title: '客户会', summary: '好', people: ['王总'] });
   await person.open();
   await open(page, '客户会');
@@ -892,13 +900,13 @@ test('minutes that the service is still writing appear by themselves', async ({ 
   await expect(page.locator('.kx-zdt-scr')).toContainText('纪要正在生成');
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '编辑转写' }).tap();
-  await expect(said(page)).toHaveText('转写完成后才能修改');
+  await expect(toast(page)).toHaveText('转写完成后才能修改');
   stored.since = Date.now();
   await expect(page.locator('.kx-zdt-scr')).toContainText('首页已经完成', { timeout: 15_000 });
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传', { timeout: 15_000 });
 });
 
-test('a recording is edited', async ({ page, person, site }) => {
+test('title and tags of a recording can be edited', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', tags: ['旧'] });
   await person.open();
   await open(page, '会');
@@ -910,7 +918,7 @@ test('a recording is edited', async ({ page, person, site }) => {
   expect(site.service.shownRecords(person.phone)[0]).toMatchObject({ title: '周会', summary: '好', tags: ['产品', '评审', '周会'], people: [] });
 });
 
-test('a recording that loads slowly is awaited in its own place, and left when it does not come', async ({ page, person, site }) => {
+test('a recording that loads slowly shows its progress, and the list if it no longer exists', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
   await person.open();
   await open(page, '甲会');

@@ -7,12 +7,13 @@ import { expect, test } from './site';
 import { gate, settle } from './timing';
 import { drag } from './touch';
 
-/** Only legacy surfaces ask the service for these. */
-const ADDRESSES = /\/(conflicts|weekly-digest|threads|time-travel|graph(\/\w+)?|cross-runs|cross-batch|multi-runs|speakers)(\/stream)?$/;
+/** Paths of the service that only legacy surfaces use. */
+const LEGACY_PATHS = /\/(conflicts|weekly-digest|threads|time-travel|graph(\/\w+)?|cross-runs|cross-batch|multi-runs|speakers)(\/stream)?$/;
 
-const said = (page: Page) => page.locator('#kx-toast');
+/** The last short message. Its text stays in the element after it has disappeared. */
+const toast = (page: Page) => page.locator('#kx-toast');
 
-test('the home blocks show urgent todos and the week, and say what failed', async ({ page, person, site }) => {
+test('the home blocks show urgent todos, and an error in place of what failed to load', async ({ page, person, site }) => {
   person.has({ title: '周会', todos: [{ title: '发报价', risk_level: 'L2' }, { title: '订会议室' }, '整理'] });
   site.service.faults.add({ path: 'aggregates/weekly-digest', status: 500 });
   await person.open();
@@ -37,7 +38,7 @@ test.describe('one recording', () => {
     await page.locator('.phone-rec-list').getByText('新版本进度与发布安排').tap();
   });
 
-  test('the long page pins, edits and keeps a note, and a failed save loses nothing', async ({ page, person, site }) => {
+  test('on the long page, a recording can be pinned and renamed, and a note survives a failed save', async ({ page, person, site }) => {
     await showLegacy(page, 'kx-minutes');
     const minutes = page.locator('#kx-minutes');
     await minutes.getByRole('button', { name: '置顶' }).tap();
@@ -47,11 +48,11 @@ test.describe('one recording', () => {
     await note.fill('问一下预算');
     site.service.faults.add({ path: 'records/a', method: 'PATCH', status: 500, times: 1 });
     await minutes.getByRole('button', { name: '保存备注' }).tap();
-    await expect(said(page)).toHaveText('保存失败');
+    await expect(toast(page)).toHaveText('保存失败');
     await expect(note).toHaveValue('问一下预算');
     await minutes.getByRole('button', { name: '保存备注' }).tap();
-    await expect(said(page)).toHaveText('备注已保存');
-    // What else the recording holds went along.
+    await expect(toast(page)).toHaveText('备注已保存');
+    // Saving the note must not overwrite the other metadata.
     expect(site.service.store.account(person.phone).records[0]!.final.metadata).toMatchObject({
       user_note: '问一下预算',
       pinned: true,
@@ -65,7 +66,7 @@ test.describe('one recording', () => {
     await expect(minutes.getByRole('heading', { name: '改过的名字' })).toBeVisible();
   });
 
-  test('a speaker is named for this recording; a refused name is told', async ({ page, site }) => {
+  test('a speaker can be renamed; a name that failed to save stays in its field', async ({ page, site }) => {
     await showLegacy(page, 'kx-rec-insights');
     const voices = page.locator('#kx-rec-insights');
     const name = voices.getByLabel('说话人名称');
@@ -75,13 +76,12 @@ test.describe('one recording', () => {
     await page.keyboard.press('Enter');
     await expect(page.getByRole('dialog')).toContainText('网络');
     await page.keyboard.press('Escape');
-    // What was typed is still there.
     await expect(name).toHaveValue('小林');
     await name.press('Enter');
     await expect(voices.getByRole('button', { name: '小林' }).first()).toBeVisible();
   });
 
-  test('a swipe leads to the neighbour, and a note that was typed never goes along', async ({ page, site }) => {
+  test('a swipe opens the next recording, without the note that was typed for the previous one', async ({ page, site }) => {
     await showLegacy(page, 'kx-minutes');
     const minutes = page.locator('#kx-minutes');
     const title = minutes.locator('.kx-sm-hero h2');
@@ -93,7 +93,7 @@ test.describe('one recording', () => {
     };
     await expect(title).toHaveText('新版本进度与发布安排');
     await note.fill('只说这一场');
-    // The newest has no newer one; the player's track has a use of its own.
+    // There is no newer recording to swipe to, and a swipe on the slider only moves playback.
     await swipe(title, 150);
     await swipe(minutes.locator('.z-pgt'), -150);
     await expect(title).toHaveText('新版本进度与发布安排');
@@ -103,11 +103,11 @@ test.describe('one recording', () => {
 
     site.service.faults.add({ path: 'records/c', status: 500 });
     await swipe(title, -150);
-    await expect(said(page)).toContainText('打开失败');
+    await expect(toast(page)).toContainText('打开失败');
     await expect(title).toHaveText('乙会');
   });
 
-  test('a sound that was kept on the device is heard without a network', async ({ page, site }) => {
+  test('audio that was stored on the device is played without the service, and deleted on sign-out', async ({ page, site }) => {
     await showLegacy(page, 'kx-offline-audio', 'kx-minutes');
     const bar = page.locator('#kx-offline-audio');
     site.service.faults.add({ path: 'agent/audio/a', status: 404, times: 1 });
@@ -120,7 +120,7 @@ test.describe('one recording', () => {
     await expect(page.locator('#kx-minutes .z-ptime')).toContainText(/00:0[1-9]/);
     await bar.getByRole('button', { name: '删除缓存' }).tap();
     site.service.faults.clear();
-    // A download goes on while the user is elsewhere, and is told of when they are back.
+    // A download continues while another screen is shown.
     const line = gate();
     site.service.faults.add({ path: 'agent/audio/a', until: line.opened, times: 1 });
     await bar.getByRole('button', { name: '离线缓存' }).tap();
@@ -131,17 +131,17 @@ test.describe('one recording', () => {
     line.open();
     await expect(bar).toContainText('750 KB');
 
-    // Whoever signs out takes it along, also when the bar hasn't been shown since the start.
-    const isKept = () => page.evaluate(async () => (await indexedDB.databases()).some(({ name }) => name === 'kx_audio_db'));
+    // Signing out deletes the offline copy, even when its row hasn't been displayed since the start of the page.
+    const isStored = () => page.evaluate(async () => (await indexedDB.databases()).some(({ name }) => name === 'kx_audio_db'));
     await page.reload();
     await expect(page.locator('.kx-zdt .t1')).toHaveText('新版本进度与发布安排');
     await page.waitForFunction(() => window.__kxZDraft);
-    expect(await isKept()).toBe(true);
+    expect(await isStored()).toBe(true);
     await page.evaluate(() => window.KestroAuth.logout());
-    await expect.poll(isKept).toBe(false);
+    await expect.poll(isStored).toBe(false);
   });
 
-  test('a waiting draft is shown in full; without one the user is told', async ({ page }) => {
+  test('a draft that awaits a decision is shown in full; without one, a message says so', async ({ page }) => {
     const show = () => page.evaluate(() => window.__kxZDraft(window.__kx_app.activeRecord!));
     await expect(page.locator('.kx-zdt .t1')).toHaveText('新版本进度与发布安排');
     const pending_approvals = [
@@ -150,17 +150,20 @@ test.describe('one recording', () => {
     ];
     const runs = { json: { ok: true, data: { runs: [{ id: 'r', pending_approvals }] } } };
     await page.route('**/agent/runs?record_id=a', (route) => route.fulfill(runs));
+    // The opened recording has asked for its drafts already, and `show` would share the reply.
+    await page.reload();
+    await expect(page.getByText('待发邮件')).toBeVisible();
     await show();
     await expect(page.getByRole('dialog', { name: '邮件草稿' })).toContainText('高风险外发 · 确认后才会发给对方');
     await page.getByRole('button', { name: '去确认发送' }).tap();
     await expect(page.locator('[data-proto-state="confirm"]')).toBeVisible();
     await page.unroute('**/agent/runs?record_id=a');
     await show();
-    await expect(said(page)).toHaveText('本次录音暂无待确认草稿');
+    await expect(toast(page)).toHaveText('本次录音暂无待确认草稿');
   });
 });
 
-test('the short list groups recordings, and all of them open over the screen', async ({ page, person }) => {
+test('the short list groups recordings by person and project, and opens the whole library in a dialog', async ({ page, person }) => {
   person.has({ title: '周会', people: ['小林'] }, { title: '<b>评审</b>', people: ['小林'] }, { title: '独白' });
   await person.open();
   await showLegacy(page, 'kx-short-list');
@@ -168,7 +171,7 @@ test('the short list groups recordings, and all of them open over the screen', a
   await expect(list.locator('.phone-rec-item')).toHaveCount(3);
   await list.getByRole('button', { name: '人物' }).tap();
   await expect(list.getByRole('heading', { name: '小林 · 2 段' })).toBeVisible();
-  // Texts stay texts.
+  // Markup in a title is shown as text.
   await expect(list.getByText('<b>评审</b>')).toBeVisible();
   await list.getByRole('button', { name: '项目' }).tap();
   await expect(list).toContainText('还没有录音被归入项目');
@@ -188,7 +191,7 @@ test('the short list groups recordings, and all of them open over the screen', a
   await expect(page.locator('.kx-zdt .t1')).toHaveText('独白');
 });
 
-test('minutes are leafed through as cards; the top one opens', async ({ page, person }) => {
+test('minutes can be browsed as cards: a swipe shows the next one, and its button opens the recording', async ({ page, person }) => {
   person.has(
     { title: '周会', created_at: '2026-03-02' },
     { title: '面谈', record_type: 'one_on_one', people: ['王五'], created_at: '2026-03-01' },
@@ -211,7 +214,7 @@ test('minutes are leafed through as cards; the top one opens', async ({ page, pe
   await expect(page.locator('.kx-zdt .t1')).toHaveText('面谈');
 });
 
-test('a single card that is flung aside comes back', async ({ page, person }) => {
+test('a card that is flung aside comes back if there is no other one', async ({ page, person }) => {
   person.has({ title: '周会' });
   await person.open();
   await page.locator('.phone-rec-list').getByText('周会').tap();
@@ -219,17 +222,17 @@ test('a single card that is flung aside comes back', async ({ page, person }) =>
   await page.getByRole('button', { name: '卡片' }).tap();
   const card = page.locator('.kx7-card');
   const before = (await card.boundingBox())!;
-  // It is away for less than a second.
-  const gone = card.evaluate((element) => new Promise<void>((resolve) => {
-    const look = () => (element.getBoundingClientRect().x > innerWidth ? resolve() : void requestAnimationFrame(look));
-    look();
+  // Its flight may be shorter than a frame on a busy machine. As long as it lasts, the card takes no taps.
+  const flung = card.evaluate((element: HTMLElement) => new Promise<void>((resolve) => {
+    const look = () => element.style.pointerEvents === 'none' && resolve();
+    new MutationObserver(look).observe(element, { attributeFilter: ['style'] });
   }));
   await drag(page, [before.x + 100, before.y + 60], [before.x + 250, before.y + 60]);
-  await gone;
+  await flung;
   await expect.poll(async () => (await card.boundingBox())!.x).toBeCloseTo(before.x, 0);
 });
 
-test('a recording from the top bar: its screen has the legacy words, and the list tells what becomes of it', async ({
+test('during a recording from the top bar, a line can be given another speaker; afterwards, its progress is shown', async ({
   page, person, site,
 }) => {
   const old = meeting(20, { id: 'a' });
@@ -249,7 +252,7 @@ test('a recording from the top bar: its screen has the legacy words, and the lis
     await page.getByRole('dialog').getByRole('button', { name: '说话人3' }).tap();
   };
   await correct();
-  await expect(said(page)).toHaveText('保存失败，请重试');
+  await expect(toast(page)).toHaveText('保存失败，请重试');
   await correct();
   await expect(lines.locator('.phone-line:visible .who')).toHaveText('说话人3');
 
@@ -263,7 +266,7 @@ test('a recording from the top bar: its screen has the legacy words, and the lis
   await expect(page.locator('#kx-tx-hero')).toContainText('本次纪要已生成', { timeout: 15_000 });
 });
 
-test('a recording that the service still works on is told of, until that takes too long', async ({ page, person }) => {
+test('a banner is shown while the service works on the open recording, and says so when that takes too long', async ({ page, person }) => {
   person.has({ title: '周会', summary: '好', enrichment_status: 'processing' });
   await page.clock.install();
   await person.open();
@@ -276,7 +279,7 @@ test('a recording that the service still works on is told of, until that takes t
   await expect(banner).toContainText('深度分析暂未完成');
 });
 
-test('scripts outside the page tell what becomes of a recording', async ({ page, person }) => {
+test('scripts outside the bundle can show the progress of a recording', async ({ page, person }) => {
   person.has({ title: '周会', transcript: '一 二三', todos: [] });
   await person.open();
   await expect(page.locator('.phone-rec-list').getByText('周会')).toBeVisible();
@@ -293,7 +296,7 @@ test('scripts outside the page tell what becomes of a recording', async ({ page,
   await expect(page.locator('.kx-zdt .t1')).toHaveText('周会');
 });
 
-test('what became of a recording is told to nobody else', async ({ page, person }) => {
+test('signing out removes the progress of a recording from the page', async ({ page, person }) => {
   person.has({ title: '周会', transcript: '一 二三' });
   await person.open();
   await expect(page.locator('.phone-rec-list').getByText('周会')).toBeVisible();
@@ -305,12 +308,12 @@ test('what became of a recording is told to nobody else', async ({ page, person 
   await expect(page.locator('#kx-tx-hero section')).toHaveCount(0);
 });
 
-test('a single file without a sound is refused; another goes on to the import', async ({ page, person }) => {
+test('a file that isn’t audio is refused, and an audio file opens the import', async ({ page, person }) => {
   await person.open();
   await showLegacy(page, 'kx-import-one', 'kx-pills');
   const choose = (name: string) => page.locator('#kx-import-one input').setInputFiles({ name, mimeType: '', buffer: silence(1, 8000) });
   await choose('a.txt');
-  await expect(said(page)).toHaveText('没有识别到有效音轨，原文件不会被修改');
+  await expect(toast(page)).toHaveText('没有识别到有效音轨，原文件不会被修改');
   await choose('a.WAV');
   await expect(page.getByRole('dialog')).toContainText('a.WAV');
   await page.keyboard.press('Escape');
@@ -320,7 +323,7 @@ test('a single file without a sound is refused; another goes on to the import', 
   await expect(page.locator('[data-proto-state="talk"]')).toBeVisible();
 });
 
-test('without a network, what can\'t be fetched stays away and interrupts nobody', async ({ page, person }) => {
+test('legacy surfaces whose code can’t be fetched show no error dialog', async ({ page, person }) => {
   await person.open();
   await page.waitForFunction(() => window.kxTxHero);
   const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('/assets/'));
@@ -334,7 +337,7 @@ test('without a network, what can\'t be fetched stays away and interrupts nobody
 test.describe('with everything fetched that may be opened', () => {
   test.use({ fetchesAhead: true });
 
-  test('nobody pays for what is hidden', async ({ page, person, site }) => {
+  test('hidden legacy surfaces fetch neither code nor data', async ({ page, person, site }) => {
     test.slow();
     const record = meeting(20, { id: 'a' });
     person.has(record, { id: 'b', title: '乙会' });
@@ -343,7 +346,7 @@ test.describe('with everything fetched that may be opened', () => {
     await person.open();
     await page.locator('.phone-rec-list').getByText(record.title!).tap();
     for (const tab of ['转写', '问答', '纪要']) await page.getByRole('tab', { name: tab }).tap();
-    // What opens later is fetched ahead by now.
+    // Wait until the page has prefetched what may be opened later.
     await expect.poll(() => asked.some((path) => path.includes('report-sheet'))).toBe(true);
     const legacy = ['outputhub', 'weekly', 'conflicts', 'graph'];
     const views = await page.locator('.phone-view').evaluateAll((all) => all.map((view) => (view as HTMLElement).dataset.protoState!));
@@ -354,7 +357,7 @@ test.describe('with everything fetched that may be opened', () => {
     }
     await page.evaluate(() => window.__kxNavigateTo('rec'));
 
-    // The offline copy holds the visible app. The other files belong to legacy surfaces, each of which has one of its name.
+    // The service worker stores the files of the visible app. All others belong to legacy surfaces, and are named after them.
     const worker = await (await fetch(`${site.origin}/odalen/sw.js`)).text();
     const isHidden = (file: string) => !worker.includes(`/odalen/assets/${file}"`);
     const hidden = readdirSync('dist/odalen/assets').filter(isHidden);
@@ -363,15 +366,15 @@ test.describe('with everything fetched that may be opened', () => {
     for (const name of surfaces) expect(hidden.some((file) => file.startsWith(`${name}-`)), name).toBe(true);
 
     const files = () => asked.flatMap((line) => line.split('/odalen/assets/')[1] ?? []);
-    const requests = () => asked.filter((line) => ADDRESSES.test(line));
+    const requests = () => asked.filter((line) => LEGACY_PATHS.test(line));
     expect(files().length).toBeGreaterThan(50);
     expect(files().filter(isHidden)).toEqual([]);
     expect(requests()).toEqual([]);
 
-    // The same sieve catches them as soon as they are displayed.
+    // The same filters find the files and requests of displayed surfaces.
     await showLegacy(page);
     await expect(page.locator('#kx-home-todo')).toBeVisible();
-    expect(files().filter(isHidden).length).toBeGreaterThan(5);
+    await expect.poll(() => files().filter(isHidden).length).toBeGreaterThan(5);
     await expect.poll(() => requests().length).toBeGreaterThan(0);
   });
 });

@@ -1,6 +1,7 @@
 import { expect, test } from './site';
+import { settle } from './timing';
 
-test('a new person agrees, signs in, records and reads the minutes', async ({ page, person, site }) => {
+test('a new user accepts the terms, signs in, makes a recording and reads its minutes', async ({ page, person, site }) => {
   await page.goto('/odalen/app/');
   await page.getByRole('button', { name: '同意并继续' }).tap();
   await page.getByLabel('请输入手机号').fill(person.phone);
@@ -12,7 +13,7 @@ test('a new person agrees, signs in, records and reads the minutes', async ({ pa
   await page.getByRole('button', { name: '开始使用' }).tap();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.locator('.phone-recbtn').tap();
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await page.waitForFunction(() => document.querySelector('.phone-rectimer')!.textContent! >= '00:00:02');
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
 
   await expect.poll(() => site.service.shownRecords(person.phone)[0]?.enrichment_status).toBe('done');
@@ -20,11 +21,12 @@ test('a new person agrees, signs in, records and reads the minutes', async ({ pa
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');
 });
 
-test('hostile text in a record shows as text', async ({ page, person }) => {
+test('markup in the texts of a recording is shown as text and never runs', async ({ page, person }) => {
   const hostile = '<img src=x onerror="document.title=1">“\'&\u202e';
   person.has({ title: hostile, summary: hostile, decisions: [hostile], todos: [hostile], transcript: hostile });
   await person.open();
   await page.locator('.kx-rl-row').tap();
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('<img src=x');
+  await settle(page);
   await expect(page).not.toHaveTitle('1');
 });

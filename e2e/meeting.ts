@@ -1,6 +1,6 @@
 import type { Recording, TranscriptSegment } from '../src/core/records/recording';
 
-const SAID = [
+const SENTENCES = [
   '我们先看一下新版本的进度，首页已经完成，剩下的是离线上传。',
   '弱网下会重复提交，测试那边已经能稳定复现了。',
   '这个问题我建议先修，不然发布以后用户会看到两条一样的录音。',
@@ -13,7 +13,7 @@ const SAID = [
 export function meeting(sentences: number, more: Partial<Recording> = {}): Partial<Recording> {
   const segments: TranscriptSegment[] = Array.from({ length: sentences }, (_, index) => ({
     speaker: `说话人${(Math.floor(index / 5) % 3) + 1}`,
-    text: SAID[index % SAID.length]!,
+    text: SENTENCES[index % SENTENCES.length]!,
     start_sec: index * 2.4,
     end_sec: index * 2.4 + 2.2,
   }));

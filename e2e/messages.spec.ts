@@ -1,4 +1,5 @@
 import { expect, test } from './site';
+import { settle } from './timing';
 
 const message = (id: string, category: string, title: string, more: object = {}) => ({
   id,
@@ -9,14 +10,14 @@ const message = (id: string, category: string, title: string, more: object = {})
   ...more,
 });
 
-// What is opened without a network has been fetched before.
+// Some of these tests are about prefetching.
 test.use({ fetchesAhead: true });
 
-test('a message opens the recording that it names, and the bell follows what is unread', async ({ page, person, site }) => {
+test('a message opens its recording, and the bell shows whether there are unread messages', async ({ page, person, site }) => {
   person.has({ title: '周会' }, { title: '客户会' });
   site.service.store.account(person.phone).shelves.notifications = [
     message('1', 'agent_done', '客户会的纪要好了', { payload: { record_id: 'r2' } }),
-    // Some services number them.
+    // Some services send numbers as ids.
     message('', 'system', '系统消息', { id: 2 }),
     message('3', 'approval_pending', '已处理', { read_at: 'x' }),
   ];
@@ -38,7 +39,7 @@ test('a message opens the recording that it names, and the bell follows what is 
   await expect(page.getByRole('button', { name: '消息中心', exact: true })).toBeVisible();
 });
 
-test('a failed list is never an empty one; marking all as read says so only when it is true', async ({ page, person, site }) => {
+test('a list of messages that failed to load can be retried; a failure to mark all as read is reported', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'notifications', status: 500 });
   await page.getByRole('button', { name: /消息中心/ }).tap();
@@ -53,20 +54,20 @@ test('a failed list is never an empty one; marking all as read says so only when
   await expect(page.locator('#kx-toast')).toHaveText('网络不稳，请稍后再试');
   await expect(page.getByText('1 条未读')).toBeVisible();
   site.service.faults.clear();
-  // Nobody has seen it yet, and it is marked with the others.
+  // A message that has arrived since is marked as read too, so it must be displayed.
   (site.service.store.account(person.phone).shelves.notifications as object[]).unshift(message('2', 'approval_pending', '邮件待确认'));
   await page.getByRole('button', { name: '全部标为已读' }).tap();
   await expect(page.getByText('全部已读', { exact: true })).toBeVisible();
   await expect(page.getByText('邮件待确认')).toBeVisible();
 });
 
-test('a message that is waited for comes into the open list', async ({ page, person, site }) => {
+test('a new message appears in the open message centre', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   await page.getByRole('button', { name: /消息中心/ }).tap();
   await expect(page.getByText('1 条未读')).toBeVisible();
   (site.service.store.account(person.phone).shelves.notifications as object[]).unshift(message('2', 'export_ready', '文档好了'));
-  // It comes to stand where another one was: a finger that is on its way opens neither.
+  // The new row moves the others: taps are ignored for a moment, for they were meant for another message.
   const taps = page.evaluate(() => new Promise((resolve) => {
     const list = document.querySelector('#kx-msgs-list')!;
     const look = () => list.textContent!.includes('文档好了') && resolve(getComputedStyle(list).pointerEvents);
@@ -78,7 +79,7 @@ test('a message that is waited for comes into the open list', async ({ page, per
   await expect(page.getByText('2 条未读')).toBeVisible();
 });
 
-test('a new user is welcomed once, however the welcome is closed', async ({ page, person }) => {
+test('the welcome dialog is shown only once, even if it was left by a reload', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => localStorage.removeItem('kx_onboarded'));
   await page.reload();
@@ -88,10 +89,11 @@ test('a new user is welcomed once, however the welcome is closed', async ({ page
   await page.reload();
   await page.waitForFunction(() => '_updateBadge' in window.__kx_app);
   await page.clock.runFor(5000);
+  await settle(page);
   await expect(welcome).toHaveCount(0);
 });
 
-test('a screen that could not be fetched ahead bothers nobody, and opens all the same', async ({ page, person }) => {
+test('a screen whose code failed to prefetch causes no message, and opens when it is needed', async ({ page, person }) => {
   await page.route(/assets\/sheet/, (route) => route.abort());
   const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('assets/sheet'));
   await person.open();
@@ -101,10 +103,10 @@ test('a screen that could not be fetched ahead bothers nobody, and opens all the
   await expect(page.getByRole('dialog', { name: '消息中心' })).toBeVisible();
 });
 
-test('a service that is down for a moment only delays what is fetched ahead', async ({ page, person }) => {
+test('prefetching goes on after a short outage of the service', async ({ page, person }) => {
   await page.clock.install();
   let refused = 0;
-  // The request layer asks a second time by itself.
+  // The request layer repeats a failed request once by itself.
   await page.route('**/files.json', (route) =>
     ++refused > 2 ? route.continue() : route.fulfill({ status: 502, body: '<html>Bad Gateway</html>' }),
   );

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
 
-/** Cameras that are switched on, however they were asked for. */
+/** Returns a function that counts the cameras in use. */
 async function watchCameras(page: Page) {
   await page.addInitScript(() => {
     const tracks: MediaStreamTrack[] = [];
@@ -22,7 +22,7 @@ const openCamera = async (page: Page) => {
   await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
 };
 
-test('a photograph is translated line by line; one that fails is tried again, and the picture is saved', async ({ page, person, site }) => {
+test('a failed translation of a line in a photo can be retried, and the picture can be saved', async ({ page, person, site }) => {
   const running = await watchCameras(page);
   await person.open();
   await openCamera(page);
@@ -37,12 +37,12 @@ test('a photograph is translated line by line; one that fails is tried again, an
   expect((await download).suggestedFilename()).toMatch(/^odalen-photo-\d+\.jpg$/);
 });
 
-test('however the camera is left, it is off', async ({ page, person }) => {
+test('leaving the camera screen switches the camera off, even when it was started twice', async ({ page, person }) => {
   const running = await watchCameras(page);
   await person.open();
   await openCamera(page);
   expect(await running()).toBe(1);
-  // Two requests at once: hidden and shown again before the first answer.
+  // The screen asks for the camera again before the earlier requests have been answered, as after a quick change of apps.
   await page.evaluate(() => {
     for (let time = 0; time < 3; time++) document.dispatchEvent(new Event('visibilitychange'));
   });

@@ -3,7 +3,7 @@ import { expect, test } from './site';
 import { gate } from './timing';
 import { drag } from './touch';
 
-// A recording is the same one wherever it is shown.
+// Changes to a recording appear in the list, in its search and in the open recording alike.
 
 const meetings = (count: number) =>
   Array.from({ length: count }, (_, index) => ({
@@ -31,7 +31,7 @@ async function choose(page: Page, action: string): Promise<void> {
   await page.getByRole('button', { name: action }).tap();
 }
 
-test('one far down the list, deleted in its detail, gives way to the next and leaves no row', async ({ page, person }) => {
+test('deleting an open recording far down the list opens the next one and removes its row', async ({ page, person }) => {
   person.has(...meetings(130));
   await person.open();
   await scrollTo(page, '会议 126');
@@ -40,7 +40,7 @@ test('one far down the list, deleted in its detail, gives way to the next and le
   await choose(page, '删除录音');
   await page.locator('.kx-cfm-ok').tap();
   await expect(heading(page)).toHaveText('会议 127');
-  // Keys and screen readers go on from there.
+  // Keyboard users and screen readers continue at the next recording.
   await expect(heading(page)).toBeFocused();
   await back(page);
   await expect(page.getByText('共 129 段')).toBeVisible();
@@ -49,7 +49,7 @@ test('one far down the list, deleted in its detail, gives way to the next and le
   await expect(page.locator('.kx-rl-row')).toHaveCount(129);
 });
 
-test('an old failed one whose minutes were made again offers no retry', async ({ page, person }) => {
+test('a row far down the list offers no retry any more after its failed minutes were regenerated', async ({ page, person }) => {
   const held = meetings(130);
   Object.assign(held[119]!, { summary: '', metadata: { summary_failed: true } });
   person.has(...held);
@@ -64,7 +64,7 @@ test('an old failed one whose minutes were made again offers no retry', async ({
   await expect(row(page, '会议 120').getByRole('button', { name: '重试' })).toHaveCount(0);
 });
 
-test('one deleted in the list is the open one no longer', async ({ page, person }) => {
+test('deleting the last opened recording in the list makes the next one the open recording', async ({ page, person }) => {
   person.has(...meetings(3));
   await person.open();
   await row(page, '会议 2').tap();
@@ -77,7 +77,7 @@ test('one deleted in the list is the open one no longer', async ({ page, person 
   await expect.poll(() => page.evaluate(() => [window.__kx_app.activeId, window.__kx_app.activeRecord?.title])).toEqual(['r3', '会议 3']);
 });
 
-test('one found by a search and deleted in its detail is found no more; what else was found isn’t all asked for again', async ({
+test('a search result that is deleted after opening it leaves the results, which aren’t all requested again', async ({
   page, person, site,
 }) => {
   person.has(...meetings(130));
@@ -91,16 +91,16 @@ test('one found by a search and deleted in its detail is found no more; what els
   await expect(heading(page)).toHaveText('会议 127');
   const asked = () => site.service.log.filter(({ path }) => path.startsWith('records/search')).length;
   const before = asked();
-  const isAsked = page.waitForResponse('**/records/search?*');
+  const searchedAgain = page.waitForResponse('**/records/search?*');
   await back(page);
-  await (await isAsked).finished();
+  await (await searchedAgain).finished();
   await expect(page.getByText('· 没有更多了 ·').filter({ visible: true })).toBeVisible();
   await expect(page.locator('.kx-rl-found .kx-rl-row')).toHaveCount(129);
   await expect(row(page, '会议 126')).toHaveCount(0);
   expect(asked()).toBeLessThan(before + 3);
 });
 
-test('a retry that changes nothing can be tried again, whatever becomes of another one', async ({ page, person, site }) => {
+test('a recording whose retry has failed can be retried again, even while another retry is running', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '没成的', metadata: { asr_failed: true } }, { id: 'b', title: '也没成的', metadata: { asr_failed: true } });
   await person.open();
   site.service.faults.add({ path: 'records/b/reprocess', method: 'POST', delayMs: 60_000 });
@@ -123,8 +123,9 @@ test('a retry that changes nothing can be tried again, whatever becomes of anoth
   expect(asked()).toBe(before + 1);
 });
 
-test('one that is made again offers no second try meanwhile, whatever the list still says of it', async ({ page, person, site }) => {
-  site.service.stepMs = 1000;
+test('a recording that is being processed again can’t be retried meanwhile', async ({ page, person, site }) => {
+  // The service must still be working on it when the page reads it again.
+  site.service.stepMs = 600_000;
   person.has({ id: 'a', title: '没成的', summary: '好', transcript: '我们讨论了排期。', metadata: { pipeline_failed: true } });
   await person.open();
   await row(page, '没成的').getByRole('button', { name: '重试' }).tap();
@@ -132,7 +133,7 @@ test('one that is made again offers no second try meanwhile, whatever the list s
   await expect(row(page, '没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
 });
 
-test('what other devices did is seen by whoever comes back to the page, or taps what they deleted', async ({ page, person, site }) => {
+test('the list shows changes by other devices on return to the page, or when a deleted row is tapped', async ({ page, person, site }) => {
   person.has(...meetings(130));
   await person.open();
   await scrollTo(page, '会议 126');
@@ -150,12 +151,14 @@ test('what other devices did is seen by whoever comes back to the page, or taps 
   await expect(row(page, '会议 127')).toHaveCount(0);
 });
 
-test('what was read in this session can be read again without a network', async ({ page, person, context }) => {
+test('recordings that were opened before can be read offline', async ({ page, person, context }) => {
   person.has(...meetings(3));
   await person.open();
   for (const title of ['会议 1', '会议 2']) {
     await row(page, title).tap();
     await expect(heading(page)).toHaveText(title);
+    // The title is shown before the recording has been read.
+    await expect(page.locator('.kx-zdt-scr')).toContainText('讨论了排期。');
     await back(page);
   }
   await context.setOffline(true);

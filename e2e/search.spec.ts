@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
-import { gate } from './timing';
+import { gate, settle } from './timing';
 
 const input = (page: Page) => page.getByRole('searchbox', { name: '搜索' });
 const hits = (page: Page) => page.locator('.kx-gsearch-item');
@@ -10,7 +10,7 @@ async function search(page: Page, query: string): Promise<void> {
   await input(page).fill(query);
 }
 
-test('a result opens the recording at the moment when it was said', async ({ page, person }) => {
+test('a search result opens the recording at the sentence that was found', async ({ page, person }) => {
   const segments = Array.from({ length: 80 }, (_, index) => ({
     speaker: 'A',
     text: index === 60 ? '预算是三万元。' : `第 ${index} 句话，谈的是别的。`,
@@ -27,7 +27,7 @@ test('a result opens the recording at the moment when it was said', async ({ pag
   await expect(page.getByRole('tabpanel', { name: '转写' }).getByText('预算是三万元。')).toBeInViewport();
 });
 
-test('a recording that is gone opens nothing, and above all no other one', async ({ page, person, site }) => {
+test('a search result whose recording no longer exists shows a message and opens no other recording', async ({ page, person, site }) => {
   person.has({ title: '已删除', created_at: '2026-01-01T08:00:00Z' }, { title: '还在' });
   await person.open();
   await expect(page.getByText('已删除')).toBeVisible();
@@ -38,18 +38,20 @@ test('a recording that is gone opens nothing, and above all no other one', async
   await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
 });
 
-test('an answer that comes late never replaces a newer one', async ({ page, person, site }) => {
+test('a late reply to an earlier search doesn’t replace newer results', async ({ page, person, site }) => {
   person.has({ title: '甲方会议' }, { title: '乙方会议' });
   await person.open();
   const line = gate();
-  site.service.faults.add({ path: 'search', until: line.opened, times: 1 });
+  const asked = site.service.faults.add({ path: 'search', until: line.opened, times: 1 }).hit;
   const late = page.waitForResponse((response) => response.request().postData()?.includes('甲方') === true);
   await search(page, '甲方');
   await expect(page.getByText('搜索中…')).toBeVisible();
+  await asked;
   await search(page, '乙方');
   await expect(hits(page)).toContainText(['乙方会议']);
   line.open();
   await (await late).finished();
+  await settle(page);
   await expect(hits(page)).toContainText(['乙方会议']);
 
   await page.keyboard.press('Escape');
@@ -57,7 +59,7 @@ test('an answer that comes late never replaces a newer one', async ({ page, pers
   await expect(hits(page)).toHaveText(['乙方', '甲方']);
 });
 
-test('without a network the loaded recordings are searched; with it the search goes on by itself', async ({ page, person, context }) => {
+test('offline, the loaded recordings are searched; back online, the search is repeated by itself', async ({ page, person, context }) => {
   person.has({ title: '产品周会' }, { title: '客户来访', people: ['林晓'] });
   await person.open();
   await search(page, '周会');
@@ -73,7 +75,7 @@ test('without a network the loaded recordings are searched; with it the search g
   await expect(page.getByText('没有找到“别的”')).toBeVisible();
 });
 
-test('a search that fails keeps the words and can be tried again', async ({ page, person, site }) => {
+test('a failed search can be retried; signing out deletes the recent searches', async ({ page, person, site }) => {
   person.has({ title: 'a+b (<i>)' });
   await person.open();
   await expect(page.getByText('a+b')).toBeVisible();
@@ -90,20 +92,24 @@ test('a search that fails keeps the words and can be tried again', async ({ page
   expect(await page.evaluate(() => localStorage.getItem('kx_recent_searches'))).toBeNull();
 });
 
-test('Enter searches for what stands in the field, not for what stands below it', async ({ page, person }) => {
+test('Enter searches for newly typed text instead of opening a result of the previous search', async ({ page, person }) => {
   person.has({ title: '预算会' }, { title: '例会' });
   await person.open();
   await search(page, '预算');
   await expect(hits(page)).toContainText(['预算会']);
-  await input(page).fill('例会');
-  await input(page).press('Enter');
+  // Typed and sent at once: after a short pause, the search would begin by itself, and Enter would open its result.
+  await input(page).evaluate((field: HTMLInputElement) => {
+    field.value = '例会';
+    field.dispatchEvent(new InputEvent('input'));
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+  });
   await expect(hits(page)).toContainText(['例会']);
   await expect(hits(page).first()).not.toContainText('预算');
   await input(page).press('Enter');
   await expect(page.getByRole('heading', { name: '例会' })).toBeVisible();
 });
 
-test('a gap in an answer hides nothing of what was found', async ({ page, person, site }) => {
+test('a malformed reply to a search doesn’t hide the matches among the loaded recordings', async ({ page, person, site }) => {
   person.has({ title: '产品周会' });
   await person.open();
   await expect(page.getByText('产品周会')).toBeVisible();
