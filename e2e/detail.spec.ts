@@ -210,7 +210,7 @@ test('leaving a recording cancels the download of its whole audio file', async (
   await expect.poll(() => isCancelled).toBe(true);
 });
 
-test('deleting the open recording names it in the confirmation and deletes no other one', async ({ page, person, site }) => {
+test('deleting the open recording asks with its title, and deletes no other one', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '留下', summary: '留' }, { id: 'b', title: '删掉', summary: '删' });
   await person.open();
   await open(page, '留下');
@@ -398,7 +398,7 @@ test('“cancel” doesn’t undo a correction that is already being saved', asy
   await expect(field).toHaveValue('第一句改。');
 });
 
-test('saving a correction waits until the recording has been transcribed again', async ({ page, person, site }) => {
+test('a correction can’t be saved until the recording has been transcribed again', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。' });
   await person.open();
   await open(page, '会');
@@ -675,7 +675,7 @@ test('an unsent question about a recording survives a change of tabs and a reloa
   await expect(page.locator('.kx-zchat-row.user')).toHaveText('谁负责发布？');
 });
 
-test('a recording that is opened before the code of its screen has loaded shows its progress', async ({ page, person, site }) => {
+test('a recording that is opened before the code of its screen has loaded shows a progress bar too', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' });
   let fetchScreen = () => {};
   const wanted = new Promise<void>((resolve) => (fetchScreen = resolve));
@@ -918,7 +918,7 @@ test('title and tags of a recording can be edited', async ({ page, person, site 
   expect(site.service.shownRecords(person.phone)[0]).toMatchObject({ title: '周会', summary: '好', tags: ['产品', '评审', '周会'], people: [] });
 });
 
-test('a recording that loads slowly shows its progress, and the list if it no longer exists', async ({ page, person, site }) => {
+test('opening a recording shows a progress bar until it has loaded, or the list if it no longer exists', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
   await person.open();
   await open(page, '甲会');

@@ -49,7 +49,7 @@ test('deleting an open recording far down the list opens the next one and remove
   await expect(page.locator('.kx-rl-row')).toHaveCount(129);
 });
 
-test('a row far down the list offers no retry any more after its failed minutes were regenerated', async ({ page, person }) => {
+test('a row far down the list offers no retry after its missing minutes have been generated', async ({ page, person }) => {
   const held = meetings(130);
   Object.assign(held[119]!, { summary: '', metadata: { summary_failed: true } });
   person.has(...held);
@@ -77,9 +77,7 @@ test('deleting the last opened recording in the list makes the next one the open
   await expect.poll(() => page.evaluate(() => [window.__kx_app.activeId, window.__kx_app.activeRecord?.title])).toEqual(['r3', '会议 3']);
 });
 
-test('a search result that is deleted after opening it leaves the results, which aren’t all requested again', async ({
-  page, person, site,
-}) => {
+test('deleting an opened search result removes its row without requesting all results again', async ({ page, person, site }) => {
   person.has(...meetings(130));
   await person.open();
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
