@@ -13,7 +13,7 @@ function text(template: unknown): string {
   return host.textContent!;
 }
 
-/** What is listed when the service answers with these data; what isn't named finds nothing. */
+/** The global search results when the service replies with these data, and with nothing at other addresses. */
 async function found(query: string, records: Recording[], answers: { [address: string]: object }): Promise<string[][]> {
   App.records = records;
   vi.spyOn(window, 'fetch').mockImplementation(async (address) =>
@@ -27,7 +27,7 @@ async function found(query: string, records: Recording[], answers: { [address: s
 
 test.each<[string, string, Recording[], { [address: string]: object }, string[][]]>([
   [
-    'a recording that both know is listed once, its decisions besides',
+    'a recording found on the device and by the service is listed once, and its decisions too',
     '预算',
     [
       { id: '1', title: '预算会', decisions: ['预算减半'] },
@@ -37,7 +37,7 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
     [['录音', '预算会 |  00:00 · 谈钱 · score 0.5', '未命名 | 本机', '决策：预算减半 | 预算会 · 纪要·决策']],
   ],
   [
-    'translations show the part that fits',
+    'translations show the matching segment',
     'hello',
     [],
     {
@@ -58,7 +58,7 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
     [['翻译', '[同传] 未命名会话 | zh:en · 你好 · Hello']],
   ],
   [
-    'todos, files and people are filtered here',
+    'todos, files and people are filtered on the device',
     'LI',
     [],
     {
@@ -78,17 +78,17 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
       ['人物', 'Li | 2 次会议 · 3 次提及'],
     ],
   ],
-  ['characters of a pattern are characters', '.*', [{ id: '1', title: 'abc' }], {}, []],
-])('%s', async (_, query, records, answers, expected) => expect(await found(query, records, answers)).toEqual(expected));
+  ['special characters of patterns are searched literally', '.*', [{ id: '1', title: 'abc' }], {}, []],
+])('global search: %s', async (_, query, records, answers, expected) => expect(await found(query, records, answers)).toEqual(expected));
 
-test('a spoken note is found under the words by which the list knows it', async () => {
+test('global search shows a spoken note under the name that the list of recordings shows', async () => {
   setNoteImports({ 'card-1': true });
   const note = { id: '1', title: '卡片录音', transcript_preview: '记得买牛奶', metadata: { import_id: 'card-1' } };
   const hits = [{ id: '1', title: '卡片录音' }];
   expect(await found('牛奶', [note], { [API.search]: { hits } })).toEqual([['录音', '记得买牛奶 | ']]);
 });
 
-test('without an answer, what the device holds is found all the same; with nothing held, the failure is told', async () => {
+test('without a network, global search finds recordings on the device, and fails if there are none', async () => {
   const [recordings] = RESULTS;
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'));
   App.records = [{ id: '1', title: '周会' }];

@@ -10,7 +10,7 @@ test.each([
   ['tokens without a recorded agreement', { kestro_refresh: 'token' }, undefined, '1.2'],
   ['an older agreement', { kestro_consent: '1', od_consent_v: '1.1' }, 'upgrade', '1.1'],
   ['a newer one', { kestro_consent: '1', od_consent_v: '1.10' }, undefined, '1.10'],
-])('%s', (_, stored, step, version) => {
+])('the consent that the start asks for: %s', (_, stored, step, version) => {
   for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
   expect(consentStep()).toBe(step);
   expect(localStorage.getItem('od_consent_v')).toBe(version);

@@ -2,7 +2,7 @@ import { service } from '../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { briefing } from './briefing';
 
-test('an answer from before a change brings nothing back, and what could not be read is not called nothing', async () => {
+test('a late reply doesn’t bring decided drafts back, and a failed read isn’t shown as an empty list', async () => {
   let pending = 1;
   const held: (() => void)[] = [];
   service.reset(({ url }) => {
@@ -21,12 +21,12 @@ test('an answer from before a change brings nothing back, and what could not be 
   expect(briefing.outcome).toEqual({ matters: 'failed', drafts: 'read', people: 'read' });
 });
 
-test('a follow-up that was settled stays away, whatever the service still says, and on the next start', async () => {
+test('a settled follow-up stays hidden while the service still lists it, also after a restart', async () => {
   service.reset(() => Response.json({ ok: true, data: { initiatives: [{ id: 'a' }, { id: 'b' }] } }));
   await briefing.refreshInitiatives();
   briefing.settle('a');
-  const kept = () => JSON.parse(localStorage.getItem('od_ag_cache_v1')!).data.inits;
-  expect([briefing.now?.inits, kept()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
+  const cached = () => JSON.parse(localStorage.getItem('od_ag_cache_v1')!).data.inits;
+  expect([briefing.now?.inits, cached()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
   await briefing.refreshInitiatives();
-  expect([briefing.now?.inits, kept()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
+  expect([briefing.now?.inits, cached()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
 });

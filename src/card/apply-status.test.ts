@@ -35,7 +35,7 @@ describe('the connection', () => {
   ])('%s', (_, before, reply, effects) => expect(namesOf(apply(before, reply).effects)).toBe(effects));
 });
 
-test('a search ends with the shell’s search, and not by a status from before it', () => {
+test('a search for cards ends with the shell’s search, not because of an older status', () => {
   const reply = { state: 'disconnected', error: '系统蓝牙未开启', paired: null } as const;
   const search = { scanPhase: 'searching', connecting: 'A' } as const;
   expect(apply({ ...search, scanStarting: true }, reply).state).toMatchObject({ scanPhase: 'searching', error: '', btOff: false });
@@ -44,7 +44,7 @@ test('a search ends with the shell’s search, and not by a status from before i
   expect(apply({ ignoreStaleError: true }, reply).state).toMatchObject({ error: '', btOff: false });
 });
 
-test('each stream has its own text', () => {
+test('the live text of a card’s recording stays until the next recording begins', () => {
   const first = { paired, state: 'ready', realtimeName: 'one', liveFinal: '旧', liveSuppressed: true } as const;
   const ended = apply(first, { state: 'ready' });
   expect([namesOf(ended.effects), ended.state.liveFinal]).toEqual(['end-live read-ledger', '旧']);
@@ -72,7 +72,7 @@ test('values that the card doesn’t support are null, and devices are sorted by
   expect(apply({ suppressDevices: true }, { devices }).state.devices).toEqual([]);
 });
 
-test('a clock that was set back delays neither transfers nor the ledger', () => {
+test('setting the phone’s clock back delays neither transfers nor reading the ledger', () => {
   const anHourAhead = NOW + 3_600_000;
   const brake = { ...newBrake(), at: anHourAhead };
   const before: Partial<CardState> = { paired, state: 'ready', filesRead: true, entries: [file('a')], notesReadAt: anHourAhead, brake };

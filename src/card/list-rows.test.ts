@@ -22,12 +22,12 @@ test.each<[string, Partial<CardState>, string[]]>([
   ['another file is being fetched', { entries: files, syncing: true, syncingName: 'c' }, ['待同步录音 · 1:05||']],
   ['the file is being fetched', { ...fetching, syncReceived: 3 }, ['同步中 · 38%|1:05|']],
   ['an earlier page has started the transfer', { ...fetching, syncing: false, entries: two }, ['同步中 · 0%|1:05|', '待同步录音 · 1:05||']],
-])('%s', (_, state, rows) => {
+])('the rows of the card when %s', (_, state, rows) => {
   const shown = cardRows({ ...initialState(), paired, ...state });
   expect(shown.map(({ title, sub, primary }) => [title, sub, primary?.label].join('|'))).toEqual(rows);
 });
 
-test('a recording of the phone explains the missing live text', () => {
+test('while the phone records, the card’s row says why there is no live text', () => {
   App.recording = true;
   expect(cardRows({ ...initialState(), realtimeName: 'r', liveSuppressed: true })).toMatchObject([{ sub: '手机正在录音 · 这段录完后自动同步' }]);
   App.recording = false;

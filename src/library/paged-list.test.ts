@@ -20,9 +20,9 @@ describe('a newer head of the list', () => {
     ['drops what was deleted among its own', '9 8 7 6', '9 7', false, '9 7 6'],
     ['drops the rest when it is complete', '9 8 7 6', '9 8', true, '9 8'],
     ['starts anew when others may lie between', '5 4 3', '30 29 28', false, '30 29 28'],
-    ['and when only a pinned one is common', 'p1 5 4 3', 'p1 30 29', false, 'p1 30 29'],
+    ['starts anew when only a pinned one is common', 'p1 5 4 3', 'p1 30 29', false, 'p1 30 29'],
     ['puts what is no longer pinned back', 'p6 9 8 7 5', '9 8', false, '9 8 7 p6 5'],
-    ['leaves it to its page when that was not read', 'p6 9 8 7', '9 8', false, '9 8 7'],
+    ['leaves one that is no longer pinned to a page that wasn’t read yet', 'p6 9 8 7', '9 8', false, '9 8 7'],
     ['looks past pinned ones for its end', '9 8 7 6 5', 'p1 9 8', false, 'p1 9 8 7 6 5'],
   ])('%s', (_, held, head, complete, expected) => {
     expect(ids(mergeHead(list(held), list(head), complete))).toBe(expected);
@@ -71,8 +71,8 @@ describe('paging', () => {
 
   test.each<[string, (held: (Recording | 'fails')[], pages: PagedList) => unknown, boolean?]>([
     ['deleted elsewhere', (held) => held.splice(25, 3)],
-    ['deleted elsewhere without a word', (held) => held.splice(25, 3), true],
-    ['deleted elsewhere, so many that the next page is behind the end', (held) => held.splice(20, 38), true],
+    ['deleted elsewhere, without a refresh', (held) => held.splice(25, 3), true],
+    ['deleted elsewhere, without a refresh, so many that the next page is behind the end', (held) => held.splice(20, 38), true],
     ['deleted here', (held) => recordings.hide((held.splice(25, 1)[0] as Recording).id, true)],
     ['made in the meantime', (held) => held.unshift(...from(2005, 3))],
     ['made elsewhere, more than had been read', async (held, pages) => {

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { Recording } from '../core';
 import type { ImportTaskView } from '../imports';
 import type { QueuedUploadSummary, PendingRow } from '../pipeline';
@@ -145,14 +145,16 @@ describe('local work', () => {
     ['failed from the card', { userState: 'failed', sourceKind: 'pen' }, ['未能整理', '导入未完成', '重试', '移除']],
     [
       'one of several from the card',
-      { userState: 'failed', sourceKind: 'pen', createdAt: new Date().setHours(9, 5) },
+      { userState: 'failed', sourceKind: 'pen', createdAt: new Date(now).setHours(9, 5) },
       ['未能整理', '今天 09:05 · 导入未完成', '重试', '移除'],
     ],
     ['unusable from the card', { userState: 'failed', sourceKind: 'pen', retryable: false }, ['未能整理', '导入未完成', '移除', undefined]],
   ])('import, %s', (_, task, expected) => {
+    vi.setSystemTime(now);
     expect(texts(importRow({ tid: 't', name: 'a.mp3', pct: 0, err: '', retryable: true, recId: 'r', ...task } as ImportTaskView))).toEqual(
       expected,
     );
+    vi.useRealTimers();
   });
 
   test.each<[string, Partial<PendingRow>, unknown[]]>([

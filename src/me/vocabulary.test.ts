@@ -10,7 +10,9 @@ test.each([
   ['a word that another device has added in the meantime', { list: 'terms', value: 'a', on: true }, ['p'], ['a', 'b']],
   ['a word taken out', { list: 'terms', value: 'a', on: false }, ['p'], ['b']],
   ['a pack that is off already', { list: 'packs', value: 'q', on: false }, ['p'], ['a', 'b']],
-] as const)('%s', (_, change, packs, terms) => expect(changed({ packs: ['p'], terms: ['a', 'b'] }, change)).toEqual({ packs, terms }));
+] as const)('changed vocabulary: %s', (_, change, packs, terms) => {
+  expect(changed({ packs: ['p'], terms: ['a', 'b'] }, change)).toEqual({ packs, terms });
+});
 
 test('a word stored while the industry packs are loading stays in the list', async () => {
   window.fetch = patchedFetch as typeof fetch;

@@ -6,7 +6,7 @@ import { send } from './service';
 import { saveUser } from './session/tokens';
 import { mayRenew } from './unrepeatable';
 
-test('what is asked for again without an answer is asked for under the same key', async () => {
+test('a request that is repeated after a lost reply has the same key', async () => {
   service.reset();
   window.fetch = patchedFetch as typeof fetch;
   const make = async (text: string, answer: () => Response) => {
@@ -30,7 +30,7 @@ test('what is asked for again without an answer is asked for under the same key'
   expect(new Set([first, other, await make('a', made), await make('b', made), await make('a', made)]).size).toBe(5);
 });
 
-test.each([true, false])('a new build waits until the user can hear what became of a change: %s', async (ok) => {
+test.each([true, false])('an automatic reload waits for the outcome of a change: ok = %s', async (ok) => {
   service.reset(() => Response.json({ ok }));
   const sending = send('POST', '/api/v1/kestrix/preferences');
   expect(mayRenew()).toBe(false);

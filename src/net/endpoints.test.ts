@@ -11,7 +11,7 @@ test.each([
   [API.timeTravel('李'), 'aggregates/time-travel?person=%E6%9D%8E&window_days=365'],
 ])('%s', (address, expected) => expect(address).toBe(`/api/v1/kestrix/${expected}`));
 
-test('no id or document leads to another path', () => {
+test('ids and document paths can’t lead to another address', () => {
   expect(() => API.record('..')).toThrow();
   for (const path of ['notes/../../../records', 'notes//a.md', '']) expect(() => API.artifactRead(path)).toThrow();
 });

@@ -17,7 +17,7 @@ async function collect(body: ReadableStream<Uint8Array>) {
   return events;
 }
 
-test('events come whole, however the bytes are cut', async () => {
+test('events are complete, wherever the bytes are split', async () => {
   const text =
     ': still here\n\nevent:text_delta\ndata: {"delta":"会议纪要"} \n\nevent: done\n\nevent: text_delta\ndata: no json\n\nevent: status\ndata: {"status":\ndata: "done"}\n\nevent: text_delta\ndata: {"delta":"cut off"}';
   const expected = [{ name: 'text_delta', data: { delta: '会议纪要' } }, { name: 'status', data: { status: 'done' } }];
@@ -28,12 +28,12 @@ test('events come whole, however the bytes are cut', async () => {
   }
 });
 
-test('the sign-in page of a public network is no empty answer', async () => {
+test('the sign-in page of a public network is an error, not an empty stream', async () => {
   service.reset(() => new Response('<html>', { headers: { 'Content-Type': 'text/html; charset=utf-8' } }));
   await expect(streamEvents('/x', {}).next()).rejects.toThrow(TypeError);
 });
 
-test('a stream that falls silent is dropped', async () => {
+test('a stream that stays silent is cancelled', async () => {
   const dropped = vi.fn();
   const reader = new ReadableStream({ cancel: dropped }).getReader();
   await expect(readWithIdleTimeout(reader, 1)).rejects.toMatchObject({ code: 'KESTRO_FETCH_TIMEOUT', timeoutMs: 1000 });

@@ -32,7 +32,7 @@ test.each([
   expect(times).toEqual(sentAt);
 });
 
-test('the next user never asks for what was that of the one before', async () => {
+test('a failed read isn’t repeated for the next user', async () => {
   const asked = vi.fn(async () => {
     userLeaves();
     return new Response(null, { status: 503 });

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { own } from './own';
 import { signIn } from './user.fixture';
 
-/** Each start of the page has this module anew. */
+/** Each import with another name is a new start of the page. */
 const start = (name: string) => import(/* @vite-ignore */ `./own-copy.ts?${name}`) as Promise<typeof import('./own-copy')>;
 
 const copied = async (key: string) => {
@@ -32,7 +32,7 @@ test('each user has entries of their own', () => {
   expect(own.set('words', ['c'])).toBe(false);
 });
 
-test('what was written before the phone ended the app is there again, for whoever wrote it; what was sent by then is not', async () => {
+test('entries that localStorage has lost are restored for their users, and removed ones stay removed', async () => {
   own.set('sent', 'a');
   own.set('changed', 'a');
   await vi.waitFor(async () => expect(await copied('of anna: changed')).toBe('"a"'));
@@ -47,7 +47,7 @@ test('what was written before the phone ended the app is there again, for whoeve
   localStorage.clear();
   Object.assign(localStorage, onDisk);
   const second = await start('second');
-  // She is quicker than what brings it back.
+  // The user changes an entry before it is restored.
   localStorage.setItem('of anna: newer', '"c"');
   second.copySoon('of anna: newer');
   await second.ownIsBack();
@@ -56,7 +56,7 @@ test('what was written before the phone ended the app is there again, for whoeve
   await vi.waitFor(async () => expect(await copied('of anna: newer')).toBe('"c"'));
 });
 
-test('what was written last stays when the page ends before it is copied', async () => {
+test('entries that are newer than their copies stay when the page ends before copying them', async () => {
   own.set('words', 'a');
   await vi.waitFor(async () => expect(await copied('of anna: words')).toBe('"a"'));
   localStorage.setItem('of anna: words', '"b"');

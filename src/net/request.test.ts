@@ -15,7 +15,7 @@ beforeEach(() => {
   saveTokens({ access: 'token', access_exp_sec: nowSec() + 3600 });
 });
 
-describe('what a request carries', () => {
+describe('app key and token of a request', () => {
   const sent = () => [service.calls[0]!.headers.get('X-App-Key'), service.calls[0]!.headers.get('Authorization')];
   test.each([
     ['an API path', path, {}, [APP_KEY, 'Bearer token']],
@@ -31,7 +31,7 @@ describe('what a request carries', () => {
   });
 });
 
-describe('second tries', () => {
+describe('repeated requests', () => {
   test.each([
     ['GET', 503, 2],
     ['HEAD', 502, 2],
@@ -43,7 +43,7 @@ describe('second tries', () => {
     expect(service.calls).toHaveLength(times);
   });
 
-  test('a read that times out is tried once more and then says so', async () => {
+  test('a read that times out is repeated once, and then reports the timeout', async () => {
     service.answer = () => new Promise(() => undefined);
     vi.useFakeTimers();
     const reading = patchedFetch(path).catch((error: unknown) => error);
@@ -53,7 +53,7 @@ describe('second tries', () => {
     expect(service.calls).toHaveLength(2);
   });
 
-  test('a read that its caller gave up is not', async () => {
+  test('a read that its caller has aborted isn’t repeated', async () => {
     service.answer = () => new Promise(() => undefined);
     const caller = new AbortController();
     const reading = patchedFetch(path, { signal: caller.signal });
@@ -63,7 +63,7 @@ describe('second tries', () => {
   });
 });
 
-test('a read that hangs is sent anew each time the network returns, in its second try too', async () => {
+test('a read that hangs is repeated each time the network returns, also in its second try', async () => {
   const answers = [
     () => new Response('', { status: 503 }),
     () => new Promise<never>(() => undefined),
@@ -102,7 +102,7 @@ test.each<[answers: number[], retries: number | undefined, outcome: unknown, req
   expect([await reading, service.calls.length]).toEqual([outcome, requests]);
 });
 
-test('a reply that breaks off is asked for once more, unless it is work', async () => {
+test('a read whose reply breaks off is repeated once, unless it makes the service compute a report', async () => {
   const answers = ['{"ok":true,"da', '{"ok":true,"data":{"a":1}}'];
   service.answer = () => new Response(answers[(service.calls.length - 1) % 2]);
   expect(await read(path)).toEqual({ a: 1 });
@@ -110,7 +110,7 @@ test('a reply that breaks off is asked for once more, unless it is work', async 
   expect(service.calls).toHaveLength(3);
 });
 
-test('identical reads under way are one request; each caller reads the whole body', async () => {
+test('identical reads at the same time share one request, and each caller gets the whole body', async () => {
   service.answer = async () => Response.json({ ok: true, data: 'x' });
   const read = async (init?: RequestInit) => (await patchedFetch(path, init)).json();
   expect(await Promise.all([read(), read()])).toEqual([{ ok: true, data: 'x' }, { ok: true, data: 'x' }]);
@@ -121,7 +121,7 @@ test('identical reads under way are one request; each caller reads the whole bod
 
 test.each([
   ['a slow reply is read to its end', ['a', 'b', 'c'], true, 'abc', 8000, {}],
-  ['one that breaks off fails for all who share it', ['a'], false, 'TypeError', 8000, {}],
+  ['a reply that breaks off fails for all who share it', ['a'], false, 'TypeError', 8000, {}],
   ['a file may pause for longer', ['a', 'b'], true, 'ab', 50_000, { __kestroPauseMs: 60_000 }],
 ])('%s', async (_, pieces, ends, outcome, pauseMs, init) => {
   vi.useFakeTimers();
@@ -140,7 +140,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test('whoever has signed in since never shares an answer meant for the user before', async () => {
+test('a read of the next user doesn’t share the reply to the previous one', async () => {
   const answers: (() => void)[] = [];
   service.answer = ({ headers }) => new Promise((resolve) => answers.push(() => resolve(new Response(headers.get('Authorization')))));
   const ask = async () => (await patchedFetch(path)).text();
@@ -153,7 +153,7 @@ test('whoever has signed in since never shares an answer meant for the user befo
   expect(await Promise.all([earlier, next])).toEqual(['Bearer token', 'Bearer next']);
 });
 
-test('what is read after a change is never an answer from before it', async () => {
+test('a read after a change doesn’t share the reply to one from before it', async () => {
   const late: ((response: Response) => void)[] = [];
   service.answer = ({ method }) => (method === 'GET' ? new Promise((answer) => late.push(answer)) : Response.json({ ok: true }));
   const read = async () => (await patchedFetch(path)).text();
@@ -173,7 +173,7 @@ test('what is read after a change is never an answer from before it', async () =
 const signIn = (id: string) =>
   saveTokens({ access: `token of ${id}`, access_exp_sec: nowSec() + 3600, refresh: id, refresh_exp_sec: nowSec() + 9000, user: { id } });
 
-test('who has left gets no answer any more, and nobody else goes on with it', async () => {
+test('a pending read fails when another user signs in', async () => {
   signIn('A');
   service.answer = () => new Promise(() => undefined);
   const reading = read(path);
@@ -181,7 +181,7 @@ test('who has left gets no answer any more, and nobody else goes on with it', as
   await expect(reading).rejects.toMatchObject({ status: 0, isRefusal: false });
 });
 
-test('a long upload is never sent again as somebody who has signed in meanwhile in another tab', async () => {
+test('a refused upload isn’t repeated as the user who has signed in meanwhile in another tab', async () => {
   signIn('A');
   service.answer = () => {
     signIn('B');
@@ -191,7 +191,7 @@ test('a long upload is never sent again as somebody who has signed in meanwhile 
   expect(service.calls.map(({ headers }) => headers.get('Authorization'))).toEqual(['Bearer token of A']);
 });
 
-test('a rate limit holds reads back, for as long as it says within bounds, and nothing else', async () => {
+test('a rate limit blocks only reads, for the given time within limits', async () => {
   vi.useFakeTimers();
   for (const [retryAfter, seconds] of [[null, 5], ['0', 5], ['60', 20], ['0.5', 1]] as const) {
     service.answer = () => Response.json({ ok: false }, { status: 429, headers: retryAfter ? { 'Retry-After': retryAfter } : {} });
@@ -217,9 +217,9 @@ test.each([
   [path, { method: 'POST', body: '{}' }, 30_000],
   [path, { method: 'POST', body: ' '.repeat(500_000) }, 80_000],
   [path, { __kestroTimeoutMs: 20 }, 1000],
-])('%s may take as long as it needs', (url, init, ms) => expect(requestTimeoutMs(url, init)).toBe(ms));
+])('the time limit of %s', (url, init, ms) => expect(requestTimeoutMs(url, init)).toBe(ms));
 
-describe('the platform request object', () => {
+describe('an XMLHttpRequest', () => {
   const headers: string[][] = [];
   const sentBodies: unknown[] = [];
   const target = XMLHttpRequest.prototype;
@@ -232,7 +232,7 @@ describe('the platform request object', () => {
     sentBodies.length = 0;
   });
 
-  test('carries one key and the token before its body leaves', async () => {
+  test('gets one app key and the token before it is sent', async () => {
     const request = new XMLHttpRequest();
     request.open('POST', path);
     request.setRequestHeader('x-app-key', APP_KEY);

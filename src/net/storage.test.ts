@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { loadItem, saveItem } from './storage';
 
-test('in a full store, copies make room for what is nowhere else, and not for each other', () => {
+test('in a full localStorage, caches are removed for data that exists only there, but not for other caches', () => {
   localStorage.clear();
   saveItem('kx_list_cache_v1', 'x'.repeat(1000));
   for (let size = 4_194_304; size >= 1; size /= 2) {

@@ -13,7 +13,7 @@ beforeEach(() => {
   localStorage.setItem('kestro_device_info_v2', '1');
 });
 
-test('what is said once somebody has signed in after another, signed out or deleted the account is heard', async () => {
+test('a change of user is complete after signing in as another one, deleting the account or signing out', async () => {
   signIn('anna');
   service.answer = () => Response.json(sessionOf('ben'));
   await KestroAuth.verifySms('13800138000', '123456');
@@ -25,7 +25,7 @@ test('what is said once somebody has signed in after another, signed out or dele
   expect(userIsLeaving()).toBe(false);
 });
 
-test('caches go with the user who owned them, and stay for the one who comes back', async () => {
+test('caches are removed when another user signs in, and stay when the same one comes back', async () => {
   const cleared = vi.fn();
   whenUserLeaves(cleared);
   const expire = () => {
@@ -36,14 +36,14 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   expire();
   signIn('anna');
   expect(cleared).toHaveBeenCalledTimes(0);
-  // Written by parts of the page that the next sign-in may be sooner than.
+  // Stored by features that may not have started before the next sign-in.
   for (const key of ['of anna: typed', 'od_text_history', 'kx_refl_week', 'kx_profile_x_anna', 'od_talk_unsaved'])
     localStorage.setItem(key, '"a"');
   const kept = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key) === '"a"').sort();
   expire();
   signIn('ben');
   expect(cleared).toHaveBeenCalledTimes(1);
-  // What the service doesn't have yet waits for her.
+  // Data that the service doesn't have yet waits for its user.
   expect(kept()).toEqual(['kx_profile_x_anna', 'od_talk_unsaved', 'of anna: typed']);
   await KestroAuth.deleteAccount();
   expect(kept()).toHaveLength(3);
@@ -52,7 +52,7 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   expect(kept()).toEqual(['od_talk_unsaved']);
 });
 
-test('what a deleted account has left goes, unless its user takes it back', async () => {
+test('the data of a deleted account is to be removed, unless the same user signs in again', async () => {
   signIn('anna');
   await KestroAuth.deleteAccount();
   signIn('ben');
@@ -61,7 +61,7 @@ test('what a deleted account has left goes, unless its user takes it back', asyn
   expect(deletedUser()).toBeNull();
 });
 
-test('a page whose session has ended holds its data for its user alone, whoever signs in on another one', () => {
+test('a page with an expired session clears its data only when another user signs in in another tab', () => {
   const cleared = vi.fn();
   whenUserLeaves(cleared);
   watchOtherPages(() => undefined);
@@ -77,7 +77,7 @@ test('a page whose session has ended holds its data for its user alone, whoever 
   expect([change(anna, null), change(null, anna), change(anna, null), change(null, JSON.stringify({ id: 'ben' }))]).toEqual([0, 0, 0, 1]);
 });
 
-test('a page that the browser has kept shows nothing of its user to whoever goes back to it', () => {
+test('a page that the browser restores on going back clears its data if another user has signed in', () => {
   const [cleared, restart] = [vi.fn(), vi.fn()];
   whenUserLeaves(cleared);
   watchOtherPages(restart);

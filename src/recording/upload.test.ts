@@ -1,10 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import { takeTurnsOnDisk } from '../net/one-disk.fixture';
 import { saveTokens } from '../net/session/tokens';
 import { uploadQueue, type NativeUploadPayload } from '../pipeline';
 import { upload } from './upload';
-
-takeTurnsOnDisk();
 
 const payload: NativeUploadPayload = { id: 'one', title: '没能转写的', duration_sec: 5, client_ref: 'key', dft: '' };
 const titles = () => [...document.querySelectorAll('.error-card h2')].map(({ textContent }) => textContent);
@@ -35,7 +32,6 @@ test.each([
   const [status, code, message] = refusal;
   answer(status, code, message);
   expect(await upload('native', { ...payload, id: code }, {})).toBe(false);
-  // Other tests may have left recordings on the disk.
   const items = (await uploadQueue.summary()).items.filter(({ nativeId }) => nativeId === code);
   expect(items).toMatchObject([state]);
   expect(titles().at(-1)).toBe(title);

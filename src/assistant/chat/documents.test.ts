@@ -6,7 +6,7 @@ import { generalChat } from './general-chat';
 
 const written: SentEvent[] = [['tool_call', { id: '1', name: 'write_note' }], ['tool_result', { id: '1', artifact_path: 'a.md' }]];
 
-test('a document that was lost with its answer comes with the next try', async () => {
+test('a document that couldn’t be read is shown when its question is repeated', async () => {
   service.reset(({ url }) => (url.endsWith('chat/stream') ? streamOf(...written) : Promise.reject(new TypeError('no network'))));
   await generalChat().ask('记下来');
   const exchange = generalChat().exchanges.at(-1)!;

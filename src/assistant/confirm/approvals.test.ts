@@ -12,7 +12,7 @@ const mail = (id: string, subject = '报价', updated_at = 1) => {
   return { id, updated_at, status: 'awaiting_approval', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview }] };
 };
 
-/** What the service lists, and how it answers the rest. */
+/** The runs that the service lists, and its reply to a decision. */
 let runs: object[] = [];
 let answer: (sent: { approved?: boolean }) => Response | Promise<Response>;
 const noNetwork = () => Promise.reject(new TypeError('no network'));
@@ -28,7 +28,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-/** With a clock that only the test moves. */
+/** Moves the fake clock until the decision has its outcome. */
 async function decideFirst(approved: boolean): Promise<boolean> {
   const settled = vi.fn();
   void decideHere(groups()[0]!, approved).then(settled);
@@ -36,7 +36,7 @@ async function decideFirst(approved: boolean): Promise<boolean> {
   return settled.mock.calls[0]![0] as boolean;
 }
 
-test('whoever signs out while copies of a mail are being dropped lets none go, and refuses none, as the next user', async () => {
+test('signing out while the duplicates of a mail are refused: nothing is approved or refused as the next user', async () => {
   answer = () => new Promise(() => undefined);
   runs = [mail('a'), mail('b'), mail('c', '合同')];
   await load('r');
@@ -50,13 +50,13 @@ test('whoever signs out while copies of a mail are being dropped lets none go, a
   expect([service.to('approve'), service.to('approve-bulk').length, decisionsOn('r')]).toEqual([[], 1, []]);
 });
 
-test('a mail whose answer was lost is neither refused nor sent as another draft until it is known what became of it', async () => {
+test('a mail whose approval got no reply is neither refused nor sent as a duplicate until its outcome is known', async () => {
   answer = noNetwork;
   runs = [mail('a')];
   await load('r');
   void decideHere(groups()[0]!, true);
   await vi.waitFor(() => expect(service.to('approve')).toHaveLength(1));
-  // Another role drafts the same, and the user would have none of it.
+  // Another role drafts the same mail, and the user refuses all drafts.
   runs = [mail('a'), mail('b', '报价', 2)];
   await load('r');
   expect(groups()).toMatchObject([{ run: { id: 'a' }, duplicates: [{ run: { id: 'b' } }] }]);
@@ -64,7 +64,7 @@ test('a mail whose answer was lost is neither refused nor sent as another draft 
   await refuseAll('r', groups());
   expect(service.to('approve-bulk').map(({ body }) => body)).toEqual([{ items: [{ run_id: 'b', approval_id: '1', approved: false }] }]);
   await vi.waitFor(() => expect(toast()).toBe('已拒绝 1/1，另有 1 份可能正在发出'));
-  // It was on its way all the time.
+  // The first mail has gone out after all.
   runs = [{ ...mail('a'), pending_approvals: [] }, mail('c', '报价', 3)];
   await load('r');
   expect(groups()).toMatchObject([{ run: { id: 'c' }, duplicates: [] }]);
@@ -72,7 +72,7 @@ test('a mail whose answer was lost is neither refused nor sent as another draft 
   expect(service.to('approve')).toHaveLength(1);
 });
 
-test('a mail that didn’t get out and is then held back counts as never sent', async () => {
+test('a mail whose sending failed and that is then refused counts as never sent', async () => {
   answer = ({ approved }) => (approved ? noNetwork() : Response.json({ ok: true, data: {} }));
   runs = [mail('c', '合同')];
   await load('s');
@@ -83,10 +83,10 @@ test('a mail that didn’t get out and is then held back counts as never sent', 
 });
 
 test.each([
-  ['the service says so', [{ ...mail('e'), pending_approvals: [] }], { code: 'GONE', message: '草稿已过期，没有发送' }],
-  ['its run was broken off while they wrote', [{ ...mail('e'), status: 'aborted', pending_approvals: [] }]],
-  ['its answer was lost, and its recording deleted', []],
-])('a draft that has expired is not called handled, and what its user has written is there to copy: %s', async (_, now, error?: object) => {
+  ['the service reports it', [{ ...mail('e'), pending_approvals: [] }], { code: 'GONE', message: '草稿已过期，没有发送' }],
+  ['its run was aborted while the user wrote', [{ ...mail('e'), status: 'aborted', pending_approvals: [] }]],
+  ['the reply was lost, and the recording deleted', []],
+])('an expired draft isn’t reported as handled, and the user’s own text can still be copied: %s', async (_, now, error?: object) => {
   answer = () => {
     runs = now;
     return error ? Response.json({ ok: false, error }, { status: 410 }) : noNetwork();
@@ -100,7 +100,7 @@ test.each([
   expect([groups(), goneDrafts().map(({ decision }) => decision.body), shown.state]).toEqual([[], ['我自己写的'], 'ready']);
 });
 
-test('a mail whose answer was lost is not called sent when it is listed as decided: another device may have refused it', async () => {
+test('a mail whose reply was lost isn’t reported as sent when it is listed as decided: another device may have refused it', async () => {
   answer = () => {
     runs = runs.map((run) => ({ ...run, pending_approvals: [] }));
     return noNetwork();
@@ -122,7 +122,7 @@ test('a mail whose answer was lost is not called sent when it is listed as decid
 test.each([
   [409, '正在处理'],
   [504, '邮件服务没有回应'],
-])('a mail that the service may still be at can be neither refused nor sent again: %i', async (status, message) => {
+])('a mail that the service may still be sending can be neither refused nor sent again: HTTP %i', async (status, message) => {
   answer = () => Response.json({ ok: false, error: { code: 'BUSY', message } }, { status });
   runs = [mail(`m${status}`)];
   await load('r');
@@ -132,7 +132,7 @@ test.each([
   expect([service.to('approve').length, service.to('approve-bulk')]).toEqual([1, []]);
 });
 
-test('what earlier versions knew of drafts still holds', async () => {
+test('decisions on drafts that an earlier version has stored still count', async () => {
   answer = () => new Promise(() => undefined);
   localStorage.setItem('kx_undropped_drafts', '["f 1","elsewhere 1"]');
   localStorage.setItem('kx_sent_drafts', '[{"recordId":"r","deed":"email|报价|王总","id":"g 1"}]');
@@ -143,7 +143,7 @@ test('what earlier versions knew of drafts still holds', async () => {
   expect([localStorage.getItem('kx_undropped_drafts'), localStorage.getItem('kx_sent_drafts')]).toEqual(['["elsewhere 1"]', '[]']);
 });
 
-test('a draft that was left out of one list is there again with what its user has written', async () => {
+test('a draft that is missing in one list comes back with the text that the user has written', async () => {
   runs = [mail('i')];
   await load('r');
   editText(groups()[0]!, '我自己写的');

@@ -6,7 +6,7 @@ import type { AgentRun } from '../runs/agent-run';
 import { actionsIn, groupApprovals } from './groups';
 import { approvalCard } from './screen';
 
-/** What stands above the buttons once the service has sent such a draft. */
+/** The text that the approval screen shows above the buttons of a draft. */
 async function visibleTextOf(draft: Partial<Approval>): Promise<string> {
   const runs = [{ id: 'r', pending_approvals: [{ id: 'a', risk: 'L2', tool_name: 'draft_external_email', ...draft }] }];
   const { data } = await readEnvelope<{ runs: AgentRun[] }>(new Response(JSON.stringify({ ok: true, data: { runs } })));
@@ -47,18 +47,18 @@ test.each<Partial<Approval>>([
   { tool_name: 'draft_im_message', args: { to: '小林', subject: '急', text: { greeting: '你好', count: 2 }, copies: 0 } },
   { tool_name: 'create_project', args: { name: '官网', owner: ['小林'], budget: { amount: 50_000, currency: '元' } } },
   { tool_name: 'delete_documents', args: { documents: [{ id: 4, path: ['会议', '纪要.md'] }], name: { of: '清理' } } },
-])('every argument stands above 确认发送: %o', async (draft) => {
+])('all arguments of a draft are shown above the send button: %o', async (draft) => {
   const shown = await visibleTextOf(draft);
   expect(textsIn(draft.args).filter((text) => !shown.includes(text) && !shown.includes(JSON.stringify(text)))).toEqual([]);
 });
 
-test('what says nothing takes no line', async () => {
+test('empty arguments of a draft take no line', async () => {
   const bare = await visibleTextOf({ args: MAIL, preview: { details: MAIL } });
   const args = { ...MAIL, cc: [], bcc: [''], when: { start: null, end: '' }, note: null, body: ' 您好\n' };
   expect(await visibleTextOf({ args, preview: { details: MAIL } })).toBe(bare);
 });
 
-test('an address reads as it is sent, whatever turns its letters round; the text goes back with all its marks', async () => {
+test('addresses of a draft are shown without characters that reverse their letters; the mail’s text keeps them', async () => {
   const shown = await visibleTextOf({ args: { to: 'wang@\u202Enc.a', subject: '报\u2067价', cc: 'li@\u202Enc.b', body: '\u200F您好' } });
   expect(shown).toContain('wang@nc.a');
   expect(shown).toContain('li@nc.b');

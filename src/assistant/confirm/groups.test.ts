@@ -25,7 +25,7 @@ test('important actions come first; unknown tools are never merged', () => {
   expect(groups([run('a', 1, other('1'), other('2'), mail('3', '王总', '合同'))])).toEqual(['3', '1', '2']);
 });
 
-test('actions that differ are never taken for copies: one of them would be dropped unread', () => {
+test('drafts of different actions are never grouped: one of them would be refused unread', () => {
   const bare = (id: string, to?: string): Approval => ({ id, tool_name: 'draft_external_email', args: { to, subject: to && '报价' } });
   const four = [run('a', 1, bare('1', '王总')), run('b', 2, bare('2', '李总')), run('c', 3, bare('3')), run('d', 4, bare('4'))];
   expect(groups(four)).toEqual(['1', '2', '3', '4']);
@@ -76,7 +76,7 @@ test.each<[Partial<Approval>, Partial<Approval>, isOne: boolean]>([
   [written('订货', '请发 10 台'), written('订货', '请发 100 台'), false],
   [meeting('', '星期四见'), meeting('', '周五见'), false],
   [meeting('2026-08-06T15:00'), meeting('8月6日下午 3 点'), true],
-])('two runs draft %o and %o: one action is %s', (one, other, isOne) => {
+])('drafts %o and %o count as one action: %s', (one, other, isOne) => {
   const runs = [one, other].map((draft, index) => run(`${index}`, index, { id: `${index}`, tool_name: '', ...draft }));
   expect(groups(runs)).toHaveLength(isOne ? 1 : 2);
 });

@@ -10,7 +10,7 @@ test.each([
   [{ title: '给王总报价', owner: 'me' }, '王总'],
   [{ title: '承诺：周五交稿', owner: '我' }, '周'],
   [{ title: '待办: ' }, '办'],
-])('%o is about %s', (item, person) => expect(personOf(about, item)).toBe(person));
+])('the person that %o is about: %s', (item, person) => expect(personOf(about, item)).toBe(person));
 
 test.each([
   ['王总 · 报价', '回复 王总：报价'],
@@ -26,12 +26,12 @@ test('due todos come first; without any, those that are open', () => {
   expect(ids(todo('a', 'later'), todo('b', 'undated'), todo('c', 'later'))).toBe('ab');
 });
 
-test('a promise says when it is due', () => {
+test('a follow-up says when it is due', () => {
   const dues = [{ due: Date.now() }, { due_at: Date.now() - 86_400_000 }, { due: '2026-03-09T12:00' }, { due: '下次' }];
   expect(dues.map((due) => initiativeDue({ id: '1', ...due }).text)).toEqual(['今天到期', '昨天前', '3月9日前', '进行中']);
 });
 
-test('people with open matters are named with them, topics with their latest recording', () => {
+test('people are listed with their open matters, topics with their latest recording', () => {
   expect(peopleLine({ ...about, inits: [{ id: '1', title: '回王总' }] }, [{ id: 't', title: '王总的报价' }])).toBe('王总 2 件进行中');
   expect(peopleLine(about, [])).toBe('小林 · 王总');
   const recents = [{ id: 'r', title: '王总来访', decisions: ['先报价'] }];

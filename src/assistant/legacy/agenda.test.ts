@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CalendarEvent } from '../workspace/calendar';
 import { byDay } from './agenda';
 
-test('events stand under their days; words that name none come last', () => {
+test('events are grouped by day; those whose text names no day come last', () => {
   const now = new Date('2025-06-02T09:00');
   const events = [
     { title: 'a', when: '15:00 开会' },

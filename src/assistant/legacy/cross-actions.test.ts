@@ -10,11 +10,11 @@ test.each([
   [30, 1.5, 5],
   [30, 4, 10],
   [30, 0.1, 20],
-])('of %i recordings, one every %d days, the weekly report is about %i', (count, days, expected) => {
+])('of %i recordings, one every %d days, the weekly report covers %i', (count, days, expected) => {
   expect(ofThisWeek(records(count, days), 100 * DAY)).toHaveLength(expected);
 });
 
-test('a batch takes the recordings with todos that need no consent, else all', () => {
+test('a batch takes the recordings with todos that need no approval, or else the latest ones', () => {
   const all = records(20, 1);
   const todo = (record_id: string, risk_level?: string) => ({ id: record_id, record_id, risk_level }) as Todo;
   const todos = [todo('r3'), todo('r5', 'l0'), todo('r6', 'L2'), todo('gone')];

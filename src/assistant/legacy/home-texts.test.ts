@@ -10,9 +10,9 @@ test.each<[Partial<Affairs>, string]>([
   [{ todos: [...open(3), { id: 'x', status: 'done' }] }, 'AI 整理出 3 个待办。'],
   [{ overdue: 2 }, '有 2 项承诺已逾期，建议先跟进。'],
   [{ runs: 1 }, 'AI 帮你把每场录音变成可执行的待办、跟进与长期记忆。'],
-])('%o', (some, sentence) => expect(inShort(affairs(some))).toBe(sentence));
+])('the summary of %o', (some, sentence) => expect(inShort(affairs(some))).toBe(sentence));
 
-test('a todo due today comes before an important one, a done one never', () => {
+test('a todo due today comes before an important one, and finished ones are left out', () => {
   const documents = [{ path: 'a', kind: 'draft_im', filename: 'a.txt' }];
   const texts = (...todos: Todo[]) => priorities(affairs({ todos, pending: 1, documents }), '2025-06-02').map(({ text }) => text);
   const important: Todo = { id: '1', title: '报价', risk_level: 'L2' };

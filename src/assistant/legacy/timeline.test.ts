@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { nothingYet } from '../../core/answers/progress';
 import { entriesOf, type RecordedRun } from './timeline';
 
-test("the service's record of a run tells its steps, with the results that came later", () => {
+test('the timeline of a run has its steps with their later results, the user’s questions and the answers', () => {
   const snapshot: RecordedRun = {
     pending_approvals: [{ id: 'appr_2', tool_name: 'mail' }],
     turns: [

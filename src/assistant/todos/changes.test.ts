@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { patchedFetch } from '../../net/request';
 import { tickTodo } from './changes';
 
-test('nobody is asked to try again with a todo whose recording was deleted on another device', async () => {
+test('ticking a todo whose recording was deleted on another device says so', async () => {
   window.fetch = patchedFetch as typeof fetch;
   service.reset(() => Response.json({ ok: false, error: { code: 'NOT_FOUND' } }, { status: 404 }));
   await tickTodo({ id: 't', record_id: 'r', title: '报价' });

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { undoToast } from './undo-toast';
 
-test('a tap that was on its way to the list beneath takes nothing back', () => {
+test('the undo toast ignores taps at first: they may be meant for the list under it', () => {
   vi.useFakeTimers();
   undoToast('已完成', () => undefined);
   const { x, y } = document.querySelector('[data-od-undo]')!.getBoundingClientRect();

@@ -23,7 +23,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-test('a retry that gets less far takes nothing away of the answer that was there', async () => {
+test('a retry that breaks off earlier keeps the longer partial answer', async () => {
   service.reset(() => brokenOff('报价是十五万'));
   const chat = open('a');
   await chat.ask('报价多少？');
@@ -35,7 +35,7 @@ test('a retry that gets less far takes nothing away of the answer that was there
   }
 });
 
-test('the same words are the same question until another one is answered', async () => {
+test('an unanswered question asked again keeps its key, until another question is answered', async () => {
   const chat = open('b');
   const ask = (question: string) => {
     later();
@@ -47,7 +47,7 @@ test('the same words are the same question until another one is answered', async
   service.answer = answered;
   await ask('周会说了什么？');
   await ask('继续');
-  // The clock has been put right.
+  // The phone's clock is set back.
   vi.setSystemTime(Date.now() - 3_600_000);
   await ask('继续');
   const [first, again, , next] = keys();
@@ -56,7 +56,7 @@ test('the same words are the same question until another one is answered', async
   expect(next).not.toBe(first);
 });
 
-test('a question that broke off is asked under the same key by its button, whatever was answered since, and then stands last', async () => {
+test('the retry button of a failed question uses its first key, and moves the question to the end of the chat', async () => {
   window.fetch = patchedFetch as typeof fetch;
   const answers = [unavailable, unavailable, answered, answered, answered];
   service.reset(() => answers.shift()!());
@@ -76,7 +76,7 @@ test('a question that broke off is asked under the same key by its button, whate
   ]);
 });
 
-test('a hasty hand asks once; a question that follows takes along what was answered, in the order of the answers', async () => {
+test('a question tapped twice is asked once; the next one carries the earlier exchanges, in the order of their answers', async () => {
   let answerLate = (_: Response) => {};
   const late = new Promise<Response>((resolve) => (answerLate = resolve));
   const answers = [late, answered(), answered()];
@@ -94,7 +94,7 @@ test('a hasty hand asks once; a question that follows takes along what was answe
   expect(last!.body).toMatchObject({ prior_messages: [{ text: '什么时候交？' }, { text: '好' }, { text: '谁负责报价？' }, { text: '小林' }] });
 });
 
-test('a question outlives the page until somebody has seen its answer', async () => {
+test('a question is stored until the user has seen its answer', async () => {
   service.reset(answered);
   signIn();
   const chat = open('d');

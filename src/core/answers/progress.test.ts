@@ -4,13 +4,13 @@ import { withoutNulls } from '../../net/without-nulls';
 import { awaitsApproval, citedIn, conclude, fold, nothingYet, saidBy } from './progress';
 
 type Told = [name: StreamEvent['name'], data: object | null];
-/** As the stream gives them. */
+/** The progress after these events of a stream. */
 const told = (...events: Told[]) =>
   events.map(([name, data]) => ({ name, data: withoutNulls(data) }) as StreamEvent).reduce(fold, nothingYet);
 
 const DRAFTED = '我已起草了需要你确认的操作，请到「待确认」查看并批准。';
 
-describe('what an answer says when its stream ends', () => {
+describe('the text of an answer at the end of its stream', () => {
   test.each<[string, Told[], string | undefined]>([
     [
       'the final text, without earlier warnings',
@@ -19,7 +19,7 @@ describe('what an answer says when its stream ends', () => {
     ],
     ["the run's own final text", [['run', { run: { final_message: '结论' } }]], '结论'],
     ['nothing final: it broke off', [['text_delta', { delta: '半' }], ['status', { status: 'done' }]], undefined],
-    ['waiting for approval, without a word', [['status', { status: 'awaiting_approval' }]], DRAFTED],
+    ['waiting for approval, without a text', [['status', { status: 'awaiting_approval' }]], DRAFTED],
     [
       'an earlier turn is no answer',
       [['text_delta', { delta: '先查一下' }], ['turn_start', {}], ['status', { status: 'awaiting_approval' }]],
@@ -34,20 +34,20 @@ describe('what an answer says when its stream ends', () => {
   });
 });
 
-test('the text of a turn stays until the next one speaks', () => {
+test('the text of a turn is shown until the next turn has one', () => {
   const first = told(['text_delta', { delta: '先查' }], ['text_delta', { delta: '一下' }], ['turn_start', {}], ['text_delta', null]);
   expect(saidBy(first)).toBe('先查一下');
   expect(saidBy(fold(first, { name: 'text_delta', data: { delta: '找到了' } }))).toBe('找到了');
 });
 
-test('a service that says null where it knows nothing ends no answer', () => {
+test('null values in the events don’t break an answer', () => {
   const nothingKnown = { id: '1', risk: null, output: null, artifact_path: null, sources: null };
   const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', nothingKnown], ['final_message', { text: null }]);
   expect(run.steps).toEqual([{ id: '1', name: 'search', risk: 'L0', output: '' }]);
   expect(saidBy(conclude(run)!)).toContain('没有收到回复');
 });
 
-test('what a run says last of its state holds', () => {
+test('a run keeps its last reported state', () => {
   const run = told(['run', { id: 'r', status: 'running' }], ['done', { status: 'error' }], ['done', {}]);
   expect([run.status, run.snapshot?.status]).toEqual(['error', 'error']);
 });
@@ -61,7 +61,7 @@ test.each<[Told[], boolean]>([
   expect(awaitsApproval(told(...events))).toBe(awaits);
 });
 
-test('steps take their results; a source is cited once', () => {
+test('results are added to their steps, and a source is cited once', () => {
   const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
   const run = told(
     ['tool_call', { id: '1', name: 'search' }],

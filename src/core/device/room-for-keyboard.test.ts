@@ -7,7 +7,7 @@ import { makeRoomForKeyboard } from './room-for-keyboard';
 
 const KEYBOARD_PX = 336;
 
-test('where the keyboard covers the page, frame and sheets end above it; an enlarged page stays as it is', () => {
+test('page and sheets end above the keyboard; a zoomed page stays as it is', () => {
   render(
     html`<main></main>
       <div class="overlay sheet-mask" data-kx-overlay>

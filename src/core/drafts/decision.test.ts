@@ -3,7 +3,7 @@ import { afterAnswer, afterRead, isOpen, mayDecide, type Answer, type Decision, 
 
 const SECOND = 1000;
 
-/** Numbers that are the same in each run. */
+/** Random numbers that are the same in each run. */
 function dice(seed: number): (sides: number) => number {
   let state = seed + 1;
   return (sides) => (state = (state * 48_271) % 2_147_483_647) % sides;
@@ -11,13 +11,13 @@ function dice(seed: number): (sides: number) => number {
 
 interface Draft {
   listed?: Listed;
-  /** The mail is being sent. A refusal is taken all the same, and doesn't hold it. */
+  /** The mail is being sent. A refusal is accepted all the same, and doesn't stop it. */
   isAtWork?: boolean;
   timesSent: number;
   decision?: Decision;
 }
 
-/** A user, and a service that is slow and far away, with the drafts of one action. */
+/** Simulates a user who decides on the drafts of one action, and a slow service whose replies may get lost. */
 function play(seed: number): Draft[] {
   const roll = dice(seed);
   const steps: { at: number; step: () => void }[] = [];
@@ -70,7 +70,7 @@ function play(seed: number): Draft[] {
     const approved = roll(3) > 0;
     // The card warns of an action that has gone out: this user heeds it.
     const isWarned = approved && decisions.some(({ state }) => state === 'sent');
-    // The list is read before anything is told.
+    // The list is read again before a decision is sent.
     if (draft.listed !== 'waits' || isWarned || !mayDecide(approved, draft.decision, decisions)) return;
     for (const other of others) if (other.listed === 'waits' && mayDecide(false, other.decision, [])) tell(other, false, true);
     tell(draft, approved);
@@ -93,7 +93,7 @@ function play(seed: number): Draft[] {
   return drafts;
 }
 
-test('whatever is late or lost, an action goes out at most once, and what is known of each draft is what the service did', () => {
+test('with late and lost replies, an action goes out at most once, and each draft ends in the state that the service has', () => {
   const ends: { [end: string]: number } = {};
   for (let seed = 0; seed < 8000; seed++) {
     const drafts = play(seed);

@@ -20,7 +20,7 @@ beforeEach(() => {
   App.activeId = 'r1';
 });
 
-test('only the card on screen answers, and only once', () => {
+test('only the visible error card calls back, and only once', () => {
   const said: string[] = [];
   showError('network', { onClose: () => said.push('first closed') });
   showError('asr-failed', { onClose: () => said.push('closed'), onPrimary: () => said.push('chosen') });
@@ -29,7 +29,7 @@ test('only the card on screen answers, and only once', () => {
   expect(reprocessed()).toBe(0);
 });
 
-test('a card whose button only closes shows no second one, and nothing is called kept that was not', () => {
+test('an error card doesn’t claim that a lost recording is kept, and has one button if that only closes it', () => {
   showError('network', { preserved: false, subOverride: '<b>没能保存</b>' });
   expect(card().textContent).toContain('<b>没能保存</b>');
   expect(card().textContent).not.toContain('原音已保留');
@@ -37,13 +37,13 @@ test('a card whose button only closes shows no second one, and nothing is called
   expect(card().querySelectorAll('button')).toHaveLength(1);
 });
 
-test('a card ends the message that it contradicts', () => {
+test('an error card hides the toast of an earlier success', () => {
   toast('已保存');
   showError('stop-fail');
   expect(document.querySelector('#kx-toast.show')).toBeNull();
 });
 
-test('a retry that the service refuses shows the card again; an accepted one reads the record', async () => {
+test('a retry that the service refuses shows the error card again; an accepted one reads the recording', async () => {
   const read = () => calls.filter((url) => url.endsWith('/records/r1'));
   showError('asr-failed');
   const first = card();

@@ -13,11 +13,11 @@ test.each([
   [new TypeError('Failed to fetch'), 'network'],
   [new Error(''), 'unknown'],
   [undefined, 'unknown'],
-])('%s is %s', (raw, kind) => expect(classifyError(raw)).toBe(kind));
+])('the error "%s" is of the kind %s', (raw, kind) => expect(classifyError(raw)).toBe(kind));
 
 test.each([
   ['Failed to fetch', 'translation-failed'],
   ['', 'translation-failed'],
   ['text required', 'translation-empty'],
   ['HTTP 429 too many requests', 'throttled'],
-])('while translating, %s is %s', (raw, kind) => expect(classifyError(raw, 'translation')).toBe(kind));
+])('while translating, the error "%s" is of the kind %s', (raw, kind) => expect(classifyError(raw, 'translation')).toBe(kind));

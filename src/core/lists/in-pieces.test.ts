@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { expect, test } from 'vitest';
 import { inPieces } from './in-pieces';
 
-test('a long list is drawn from its beginning until all of it stands there, or it is taken away', async () => {
+test('a long list is drawn piece by piece from its beginning, until it is complete or removed', async () => {
   const host = document.createElement('div');
   document.body.append(host);
   const list = (...parts: number[]) => html`${inPieces(parts.map((part) => html`<p>${part}</p>`), 2)}`;

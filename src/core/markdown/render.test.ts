@@ -33,7 +33,7 @@ test.each([
   ['an image is no construct', '![a](#b)', '<p>!<a href="#b" target="_blank" rel="noopener">a</a></p>'],
   ['brackets that are no link', '[a] [b](c d) [](e) (f) ]( [g](', '<p>[a] [b](c d) [](e) (f) ]( [g](</p>'],
   ['nothing', '', ''],
-])('%s', (_, source, markup) => expect(show(source)).toHaveProperty('innerHTML', markup));
+])('markdown: %s', (_, source, markup) => expect(show(source)).toHaveProperty('innerHTML', markup));
 
 const script = 'top.attacked=1';
 test.each([
@@ -61,7 +61,7 @@ test.each([
   `**<b *onclick=${script}* >** \`<\`img src=x onerror=${script}>`,
   `</div></main><form action=//x><button>x`,
   `&lt;img src=x onerror=${script}&gt;`,
-])('%s stays harmless', async (attack) => {
+])('markdown runs no code: %s', async (attack) => {
   const written = ['a', 'p', 'br', 'h1', 'ul', 'li', 'blockquote', 'pre', 'code', 'strong', 'em'];
   const attributes = ['href', 'target', 'rel', 'class'];
   const shown = show(attack);
@@ -74,9 +74,9 @@ test.each([
   expect((top as { attacked?: number }).attacked).toBeUndefined();
 });
 
-// Each keeps a renderer that looks again and again at the same text busy for many seconds.
+// A renderer that searches the rest of the text again for each sign needs many seconds for these.
 test.each(['[', '[a](', '](', '`', '`a', '*', '**a', '```a', '# ', '>', '- ', '- x\n', '1', '\n', '\t', '<', '*a`b**c`'])(
-  '200 KB of %j take no long time, alone, after a fence and in a list',
+  '200 KB of %j are rendered quickly, alone, after a fence and in a list',
   (piece) => {
     const long = piece.repeat((200 * 1024) / piece.length);
     // The fastest of three: other work on the machine only adds to the time.

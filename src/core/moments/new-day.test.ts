@@ -4,7 +4,7 @@ import { watchDays } from './new-day';
 
 afterEach(() => void vi.useRealTimers());
 
-test('a new day is told once, at midnight or on the return of a page that slept', () => {
+test('the event of a new day comes once, at midnight or when a suspended page returns', () => {
   vi.useFakeTimers({ now: new Date(2026, 2, 18, 22) });
   const told: number[] = [];
   on('new-day', () => told.push(new Date().getDate()));

@@ -18,7 +18,7 @@ const { defineView } = await import('../places/views');
 installRecordsStore();
 defineView({ name: 'summary', ofRecording: true });
 
-test('a record asked for twice opens, whichever answer comes first', async () => {
+test('a recording that is opened twice in a row is shown', async () => {
   const opened = openRecord('a');
   void openRecord('a');
   await vi.waitFor(() => expect(activeView()).toBe('summary'));
@@ -30,13 +30,13 @@ test('a record asked for twice opens, whichever answer comes first', async () =>
   expect([App.activeRecord?.id, activeView()]).toEqual(['a', 'summary']);
 });
 
-test('what was corrected in the open recording is there at the next start', async () => {
+test('a correction of the open recording is cached for the next start', async () => {
   App.activeRecord = { id: 'a', transcript: '周五发布。' };
   recordings.amend('a', () => ({ transcript: '周四发布。' }));
   await vi.waitFor(() => expect(localStorage.getItem('kx_active_cache_v1')).toContain('周四发布。'));
 });
 
-test('one that was left by an earlier page, as the service wrote it, is taken up again', () => {
+test('a recording cached by an earlier version is opened, with the newer title of the list', () => {
   const left = { id: 'old', title: '周会', summary: '照旧。', metadata: null };
   localStorage.setItem('kx_active_cache_v1', JSON.stringify(left));
   localStorage.setItem('kx_last_active_id', 'old');

@@ -13,7 +13,7 @@ beforeEach(() => {
   recordings.forgetAll();
 });
 
-test('the list and the open recording show the same one', () => {
+test('changing or hiding a recording affects the list and the open recording alike', () => {
   App.records = [{ id: 'a', title: '旧' }, { id: 'b' }];
   App.activeRecord = recordings.put({ id: 'a', title: '旧', transcript: '全文' });
   recordings.amend('a', () => ({ title: '新' }));
@@ -22,7 +22,7 @@ test('the list and the open recording show the same one', () => {
   expect([App.records.map(({ id }) => id), App.activeRecord]).toEqual([['b'], null]);
 });
 
-test('a list takes nothing from a recording that was read whole', () => {
+test('a list updates a completely read recording without removing its transcript', () => {
   const whole: Recording = { id: 'a', title: '旧', transcript: '全文', metadata: { marks: [3], pinned: true } };
   recordings.put(whole);
   recordings.putList([{ id: 'a', title: '新', metadata: {} }]);
@@ -30,18 +30,18 @@ test('a list takes nothing from a recording that was read whole', () => {
 });
 
 test.each<[string, Omit<Recording, 'id'>, Omit<Recording, 'id'>, 'failed' | 'working' | 'done']>([
-  ['a lagging list sends nothing back to work', { enrichment_status: 'done', summary: '纪要' }, { metadata: { asr_pending: true } }, 'done'],
-  ['a failed one does go back', { metadata: { asr_failed: true } }, { metadata: { asr_pending: true } }, 'working'],
-  ['minutes that were made elsewhere end a failure', { enrichment_status: 'failed' }, { summary: '纪要', metadata: {} }, 'done'],
-  ['a list without minutes ends nothing', { enrichment_status: 'processing' }, { metadata: {} }, 'working'],
-])('%s', (_, read, listed, expected) => {
+  ['an outdated list doesn’t restart it', { enrichment_status: 'done', summary: '纪要' }, { metadata: { asr_pending: true } }, 'done'],
+  ['a failed one is restarted elsewhere', { metadata: { asr_failed: true } }, { metadata: { asr_pending: true } }, 'working'],
+  ['minutes in the list end a failure', { enrichment_status: 'failed' }, { summary: '纪要', metadata: {} }, 'done'],
+  ['a list without minutes doesn’t end it', { enrichment_status: 'processing' }, { metadata: {} }, 'working'],
+])('processing of a recording: %s', (_, read, listed, expected) => {
   recordings.put({ id: 'a', ...read });
   recordings.putList([{ id: 'a', ...listed }]);
   const now = recordings.get('a')!;
   expect(isFailed(now) ? 'failed' : isProcessing(now) ? 'working' : 'done').toBe(expected);
 });
 
-test('what a new answer says as before stays the same to those who have drawn it', () => {
+test('unchanged parts of a recording that is read again stay the same objects, so that they aren’t redrawn', () => {
   const read = (speaker: string) =>
     recordings.put({
       id: 'a',
@@ -61,7 +61,7 @@ test('what a new answer says as before stays the same to those who have drawn it
   expect(now.metadata!.marks).toBe(before.metadata!.marks);
 });
 
-test('an answer undoes nothing that happened after its question', () => {
+test('a late reply doesn’t undo a change made after its request', () => {
   recordings.put({ id: 'a', title: '旧' });
   const asked = recordings.moment();
   recordings.amend('a', () => ({ title: '新' }));
@@ -70,19 +70,19 @@ test('an answer undoes nothing that happened after its question', () => {
   expect(recordings.get('a')).toMatchObject({ title: '新', transcript: '全文' });
 });
 
-test('an answer tells all that was not changed after its question', () => {
+test('a late reply updates everything that wasn’t changed after its request', () => {
   recordings.put({ id: 'a', summary: '初稿', metadata: { summary_source: 'realtime_draft' } });
   const asked = recordings.moment();
   recordings.amend('a', ({ metadata }) => ({ metadata: { ...metadata, view_lang: 'en' } }));
   const final: Recording = { id: 'a', summary: '终稿', metadata: { summary_source: 'asr' } };
   recordings.put(final, asked);
   expect(recordings.get('a')).toEqual({ ...final, metadata: { summary_source: 'asr', view_lang: 'en' } });
-  // An older answer comes last.
+  // The reply to an older request comes last.
   recordings.put({ id: 'a', summary: '初稿' }, asked - 1);
   expect(recordings.get('a')!.summary).toBe('终稿');
 });
 
-test('whoever reads one recording after the other keeps the words of the last ones, and of the open one', () => {
+test('of many recordings read in a row, the last ones and the open one keep their transcripts in memory', () => {
   const ids = Array.from({ length: 30 }, (_, index) => `r${index}`);
   App.activeRecord = recordings.put({ id: 'r0' });
   for (const id of ids) recordings.put({ id, title: id, transcript: '全文', segments: [{ text: '好' }] });
@@ -90,7 +90,7 @@ test('whoever reads one recording after the other keeps the words of the last on
   expect(recordings.get('r5')).toEqual({ id: 'r5', title: 'r5', metadata: {} });
 });
 
-test('a deletion that the service refuses brings the recording back; one that it has done already counts', async () => {
+test('a recording whose deletion fails comes back; one that the service no longer has counts as deleted', async () => {
   const waits = vi.spyOn(window, 'setTimeout').mockImplementation((run) => (queueMicrotask(run as () => void), 0) as never);
   const statuses = [500, 500, 500, 500, 404];
   window.fetch = async (_, init) => new Response('{}', { status: init?.method === 'DELETE' ? statuses.shift()! : 503 });
@@ -102,11 +102,11 @@ test('a deletion that the service refuses brings the recording back; one that it
   waits.mockRestore();
 });
 
-test('what was deleted shortly before the page was closed is gone once it is open again', async () => {
+test('a deletion that was interrupted by closing the page is finished at the next start', async () => {
   recordings.put({ id: 'a' });
   window.fetch = () => new Promise(() => undefined);
   void removeRecording('a');
-  // Closed, and opened with what the last list has left.
+  // The page is closed, and opened with the cached list.
   recordings.forgetAll();
   recordings.put({ id: 'a' });
   window.fetch = async (_, init) => Response.json({ ok: init?.method === 'DELETE' });
@@ -119,7 +119,7 @@ test('what was deleted shortly before the page was closed is gone once it is ope
   expect(recordings.get('a')).toBeDefined();
 });
 
-test('what one user has deleted in vain is not deleted again as the next one', async () => {
+test('a failed deletion isn’t repeated as the next user', async () => {
   const waits = vi.spyOn(window, 'setTimeout').mockImplementation((run) => (queueMicrotask(run as () => void), 0) as never);
   const deletions = vi.fn(userLeaves);
   window.fetch = async (_, init) => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Recording } from './recording';
 import { wellFormed } from './well-formed';
 
-test('what the service leaves empty is absent, words are texts, and places keep their numbers', () => {
+test('null values are removed from a recording, and numbers become texts; todos and segments keep their indexes', () => {
   const sent = {
     id: 'a', title: null, summary: { text: 'x' }, transcript: 12, decisions: 'x', topics: [null, '题'], todos: [null, '做', { title: 5 }],
     metadata: { mindmap: null, pinned: true }, segments: [null, { start_sec: 3, speaker: 1 }],

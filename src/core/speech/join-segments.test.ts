@@ -9,4 +9,4 @@ test.each([
   ['I', 'am', 'I am'],
   ['안녕', '하세요', '안녕 하세요'],
   ['', ' alone ', 'alone'],
-])('%s + %s', (one, other, together) => expect(odJoinSeg(one, other)).toBe(together));
+])('joined speech: %s + %s', (one, other, together) => expect(odJoinSeg(one, other)).toBe(together));

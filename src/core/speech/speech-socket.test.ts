@@ -59,7 +59,7 @@ class Line {
     this.onclose?.({ code });
   }
 
-  /** Only a line that works answers a goodbye. */
+  /** A dead line doesn't report that it was closed. */
   close() {
     if (!this.isDead) setTimeout(() => this.cut(1005), 50);
   }
@@ -140,7 +140,7 @@ test.each([
   ['closes the line', {}],
   ['leaves the line open', { endCode: 0 }],
   ['cuts the line', { endCode: 1006 }],
-])('a service that %s after the last words keeps nobody waiting', async (_, end) => {
+])('finishing doesn’t wait long for a service that %s after the last words', async (_, end) => {
   Object.assign(network, end);
   const { read, socket, speak } = listen();
   await speak(`abcd${pause}ef${pause}`);
@@ -168,7 +168,7 @@ test.each([
   expect(read).toEqual(['abcd', 'efgh']);
 });
 
-test('a slow service has its time for all that was said in an outage', async () => {
+test('a slow service gets enough time for everything that was said during an outage', async () => {
   Object.assign(network, { isDown: true, endCode: 0, sentenceMs: 1500 });
   const { read, socket, speak } = listen();
   const said = ['abc', 'def', 'ghi', 'jkl', 'mno', 'pqr', 'stu', 'vwx'];
@@ -201,7 +201,7 @@ test('audio counts as unheard until the service has answered', async () => {
   expect(socket.unheard).toEqual([]);
 });
 
-test('the next socket goes on with the unfinished sentence', async () => {
+test('the next socket sends the unfinished sentence of the previous one', async () => {
   const { socket, speak } = listen();
   await speak(`abcd${pause}efgh`);
   new SpeechSocket({ from: 'de', to: 'zh' }, {}, scope.signal, socket.passOn());
@@ -218,7 +218,7 @@ test('speech after a long pause is heard at once, though the line has died in th
   expect(lines.at(-1)!.heard).toContain('b');
 });
 
-test('a service that hangs up again and again isn’t sent all that waits each time', async () => {
+test('a service that keeps closing the connection isn’t sent all waiting audio each time', async () => {
   network.isDown = true;
   const { speak } = listen();
   await speak('a'.repeat(600));

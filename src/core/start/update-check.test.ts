@@ -24,7 +24,7 @@ test('a newer version is kept for the update screen, and the shell is asked once
   expect(checkUpdate).toHaveBeenCalledTimes(1);
 });
 
-test('the same version under another mark is no update', async () => {
+test('the same version with a trailing space is no update', async () => {
   checkUpdate.mockResolvedValue({ needsUpdate: true, latest: '2.0 ', current: '2.0' });
   await checkForUpdate();
   expect(window.__kxOtaPendingAuto).toBeNull();

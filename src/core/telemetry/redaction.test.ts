@@ -12,9 +12,9 @@ test.each([
   ['wss://a.cn/asr-stream?access=abc', 'wss://a.cn/asr-stream?[redacted]'],
   ['/api/v1/kestrix/agent/audio/r1?access=abc', '/api/v1/kestrix/agent/audio/r1?[redacted]'],
   ['https://a.cn/x?page=2', 'https://a.cn/x?page=2'],
-])('%s is kept as %s', (text, kept) => expect(redactText(text)).toBe(kept));
+])('telemetry stores %s as %s', (text, kept) => expect(redactText(text)).toBe(kept));
 
-test('values keep their shape, without secrets, endless lists and depths', () => {
+test('telemetry data keep their shape, but lose personal data, long lists and deep levels', () => {
   const kept = redactDeep({ Phone: 1, phoneNumber: 2, list: Array(60).fill('13812345678'), a: { b: { c: { d: { e: 1 } } } } });
   expect(kept).toEqual({ Phone: '[dropped]', phoneNumber: 2, list: Array(50).fill('[phone]'), a: { b: { c: { d: { e: '[deep]' } } } } });
 });

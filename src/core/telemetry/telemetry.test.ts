@@ -9,6 +9,7 @@ window.fetch = async (_, init) => {
   return new Response('{}', { status });
 };
 const { telemetry } = await import('./telemetry');
+const { sendTelemetry } = await import('./sending');
 
 const queue = () => JSON.parse(localStorage.getItem('kx_tel_queue_v1') ?? '[]') as { event: string }[];
 
@@ -18,9 +19,9 @@ beforeEach(() => {
   status = 200;
 });
 
-test('nothing leaves the device before the user has agreed, then everything does', async () => {
+test('telemetry is sent only after the user has agreed, including the events from before', async () => {
   telemetry('first', 'error', 'called 13812345678');
-  await new Promise((resolve) => setTimeout(resolve, 20));
+  await sendTelemetry();
   expect(sent).toEqual([]);
   localStorage.setItem('kestro_consent', '1');
   telemetry('second', 'error');
@@ -29,7 +30,7 @@ test('nothing leaves the device before the user has agreed, then everything does
   expect(sent[0]!.events.map(({ event, msg }) => [event, msg])).toEqual([['first', 'called [phone]'], ['second', undefined]]);
 });
 
-test('a long queue goes out in requests that the browser accepts', async () => {
+test('a long queue of telemetry is split into requests that browsers accept', async () => {
   for (let index = 0; index < 60; index++) telemetry(`event ${index}`, 'info', undefined, { stack: '栈'.repeat(600) });
   localStorage.setItem('kestro_consent', '1');
   telemetry('last', 'error');
@@ -40,7 +41,7 @@ test('a long queue goes out in requests that the browser accepts', async () => {
   expect(outliving).toBe(1);
 });
 
-test('refused events stay, and the oldest of too many go', async () => {
+test('refused telemetry stays in the queue, which drops its oldest events when it is full', async () => {
   localStorage.setItem('kestro_consent', '1');
   status = 500;
   telemetry('refused', 'error');

@@ -25,7 +25,7 @@ describe('days, seen on a Wednesday at ten', () => {
     vi.useFakeTimers({ now: new Date('2026-03-18T10:00:00') });
     expect(fmtDayLabel(time)).toBe(label);
   });
-  test('no time reads as nothing', () => expect(fmtWhen(0)).toBe(''));
+  test('a missing time is an empty text', () => expect(fmtWhen(0)).toBe(''));
 });
 
 test('yesterday is a day of the calendar, also when the clocks change', async () => {

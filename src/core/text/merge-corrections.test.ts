@@ -13,7 +13,7 @@ test.each([
   expect(joined({ text, corrects }, now)).toEqual({ mine: both, theirs: both, clashes: [] });
 });
 
-test('only what both have changed has to be chosen', () => {
+test('only sentences that both corrections have changed are conflicts', () => {
   expect(joined({ corrects: '甲。乙。丙。', text: '甲1。乙。丙。丁。' }, '甲2。乙3。丙。')).toEqual({
     mine: '甲1。乙。丙。丁。',
     theirs: '甲2。乙3。丙。丁。',

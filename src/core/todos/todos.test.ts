@@ -7,13 +7,15 @@ import { emit } from '../events';
 import { recordings } from '../records';
 import { dayOf, reminderTime, todos, type TodoChange } from '.';
 
+const NOW = new Date('2026-08-05T10:00');
+
 const listed = (...titles: string[]) => titles.map((id) => ({ id, title: id, record_id: 'r' }));
 const writes = () => service.calls.filter(({ method }) => method === 'POST');
 const reads = () => service.to('workspace/todos');
 
 beforeEach(async () => {
   service.reset(() => Response.json({ ok: true, data: { todos: listed('a', 'b', 'c') } }));
-  vi.useFakeTimers();
+  vi.useFakeTimers({ now: NOW });
   await todos.load();
   service.calls = [];
   return () => vi.useRealTimers();
@@ -41,11 +43,11 @@ test.each([
 test.each<[TodoChange, listed: object, counts: object]>([
   [{ status: 'deleted' }, { status: 'deleted' }, { overdue: 1, week: 0 }],
   [{ status: 'snoozed' }, { status: 'snoozed' }, { overdue: 1, week: 0 }],
-  [{ due: dayOf('今天') }, { bucket: 'today' }, { overdue: 1, week: 0, today: 1 }],
+  [{ due: dayOf('今天', NOW) }, { bucket: 'today' }, { overdue: 1, week: 0, today: 1 }],
   // Ticked, it stays where it is for a while.
   [{ status: 'done' }, { status: 'open', bucket: 'overdue' }, { overdue: 1, week: 0 }],
   [{ owner: '我' }, { bucket: 'overdue' }, { overdue: 2, week: 0 }],
-])('%o shows at once where the todo belongs, and goes on to when nothing can be read', async (fields, expected, counts) => {
+])('a todo changed by %o is moved at once, and stays there when the list can’t be read', async (fields, expected, counts) => {
   const all = listed('a', 'b').map((todo) => ({ ...todo, status: 'open', bucket: 'overdue' }));
   service.answer = () => Response.json({ ok: true, data: { todos: all, counts: { overdue: 2, week: 0 } } });
   await todos.load();
@@ -58,7 +60,7 @@ test.each<[TodoChange, listed: object, counts: object]>([
   await vi.waitFor(() => expect(todos.hasFailed).toBe(true));
 });
 
-test('the todos of a recording go and come back with it', () => {
+test('todos are hidden with their deleted recording, and come back with it', () => {
   recordings.hide('r', true);
   emit('record-deleted', { id: 'r' });
   expect(todos.list).toEqual([]);
@@ -67,7 +69,7 @@ test('the todos of a recording go and come back with it', () => {
   expect(todos.list).toHaveLength(3);
 });
 
-test('a refused change is taken back, and a later one of the same todo stays', async () => {
+test('a refused change is undone, and a later one of the same todo stays', async () => {
   service.answer = ({ body }) => Response.json({ ok: (body as { status?: string }).status !== 'done', error: { code: 'NO' } });
   const tick = todos.change({ id: 'a' }, { status: 'done' });
   const assign = todos.change({ id: 'a' }, { owner: '我' });
@@ -83,7 +85,7 @@ test.each<[TodoChange, string[], string?]>([
   [{ status: 'done' }, ['写周报', '订酒店', '打电话'], 'r%3A1'],
   [{ status: 'done' }, ['打电话', '写周报', '订酒店'], 'r%3A2'],
   [{ due: '2026-01-01' }, ['写周报', '打电话']],
-])('a change finds a todo that the service names after its place, or is refused: %o in %o', async (fields, titles, sent) => {
+])('a change finds a todo whose id is an outdated index, or is refused: %o in %o', async (fields, titles, sent) => {
   const now = titles.map((title, index) => ({ id: `r:${index}`, title, record_id: 'r' }));
   App.activeRecord = { id: 'r', todos: titles };
   service.answer = () => Response.json({ ok: true, data: { todos: now } });
@@ -95,7 +97,7 @@ test.each<[TodoChange, string[], string?]>([
   expect(todos.now(now[1]!), 'another todo at the same index is unchanged').toEqual(expected);
 });
 
-test('an answer to an older question takes no accepted change back, and the recording shows it too', async () => {
+test('a late list doesn’t undo a saved change, which the open recording has too', async () => {
   App.activeRecord = { id: 'r', todos: ['甲', { tid: 'b', title: '乙' }] };
   const held: (() => void)[] = [];
   const answer = () => Response.json({ ok: true, data: { todos: listed('b') } });
@@ -110,7 +112,7 @@ test('an answer to an older question takes no accepted change back, and the reco
   expect(App.activeRecord.todos).toEqual(['甲', { tid: 'b', title: '乙', owner: '我' }]);
 });
 
-test('a new build waits until a change has arrived, also while its todo is still looked for', async () => {
+test('an automatic reload waits until a change is saved, also while its todo is still being looked up', async () => {
   const now = [{ id: 'r:1', title: '订酒店', record_id: 'r' }];
   const answers: (() => void)[] = [];
   service.answer = () => new Promise((resolve) => answers.push(() => resolve(Response.json({ ok: true, data: { todos: now } }))));
@@ -139,7 +141,7 @@ test('a reminder counts from the day on which the todo is due', () => {
   expect(reminderTime('prev_18')).toBeUndefined();
 });
 
-test('a second change of a todo that waits for the first is never sent as the next user', async () => {
+test('a change that waits for an earlier one of the same todo isn’t sent as the next user', async () => {
   service.answer = () => new Promise(() => undefined);
   const [todo] = todos.list!;
   const made = ['张三', '李四'].map((owner) => todos.change(todo!, { owner }).catch(() => undefined));

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { App } from '../app';
 import { alertUser } from './alert-user';
 
-test('a failure doesn’t halt the page while it records', () => {
+test('a failure is shown as a toast while the page records, because an alert would halt it', () => {
   const alert = vi.spyOn(window, 'alert').mockImplementation(() => undefined);
   alertUser('one');
   App.recording = true;

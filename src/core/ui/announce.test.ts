@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-test('lines of the same moment are told one after the other, and not while somebody speaks', async () => {
+test('announcements for screen readers come one after the other, and not while the microphone listens', async () => {
   const region = document.createElement('div');
   region.id = 'kx-said';
   const key = document.createElement('button');

@@ -3,7 +3,7 @@ import { drawingPaced } from './drawing-paced';
 
 const pass = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-test('what grows all the time takes a quarter of the time at most, and its last piece is drawn', async () => {
+test('drawing growing content takes a quarter of the time at most, and includes the last piece', async () => {
   let pieces = 0;
   let drawn = 0;
   let drawings = 0;
@@ -20,6 +20,5 @@ test('what grows all the time takes a quarter of the time at most, and its last 
     await pass(1);
   }
   expect(drawings).toBeLessThanOrEqual(6);
-  await pass(200);
-  expect(drawn).toBe(pieces);
+  await expect.poll(() => drawn).toBe(pieces);
 });

@@ -7,10 +7,10 @@ const summaryOf = (of: string) => ({ view: 'summary', of });
 
 test.each([
   ['opens where it was tapped', ['a'], ['a'], ['a']],
-  ['opens for what was tapped last', ['a', 'b'], [], ['b']],
-  ['opens over nothing else', ['a'], ['b'], []],
-  ['is forgotten by whoever went elsewhere and came back', ['a'], ['b', 'a'], []],
-])('what is fetched slowly %s', async (_, tapped, visited, opened) => {
+  ['opens for the last tap', ['a', 'b'], [], ['b']],
+  ['doesn’t open over another place', ['a'], ['b'], []],
+  ['doesn’t open after the user has left and come back', ['a'], ['b', 'a'], []],
+])('a sheet whose code loads slowly %s', async (_, tapped, visited, opened) => {
   const open = vi.fn();
   let come: (part: typeof open) => void;
   const openFor = opener<[string]>(() => new Promise((resolve) => (come = resolve)));

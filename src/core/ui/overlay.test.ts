@@ -35,6 +35,13 @@ function openWithButtons(layer: number, ...labels: string[]) {
 
 const focused = () => document.activeElement?.textContent;
 
+/** A tap at this time, so that a slow machine doesn't make a double tap of two separate ones, or the other way round. */
+function tapAt(timeStamp: number, target: HTMLElement, clientX = 50): void {
+  const place = { bubbles: true, detail: 1, clientX, clientY: 50 };
+  for (const event of [new PointerEvent('pointerdown', place), new MouseEvent('click', place)])
+    target.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+}
+
 test('the focus stays inside the top overlay and goes back to where it was', async () => {
   openWithButtons(LAYER.sheet, 'first', 'last');
   await userEvent.tab({ shift: true });
@@ -53,21 +60,21 @@ test('the focus stays inside the top overlay and goes back to where it was', asy
   expect(document.activeElement).toBe(opener());
 });
 
-test('the page beneath takes no focus from what lies over it', () => {
+test('the page can’t take the focus from an overlay', () => {
   const { element } = openWithButtons(LAYER.sheet, 'first', 'last');
   $$('button', element)[1]!.focus();
   opener().focus();
   expect(focused()).toBe('last');
 });
 
-test('closed over a row that is gone, it leads to the heading', () => {
+test('when the opener of a closed overlay is gone, the focus moves to the heading', () => {
   const { close } = openWithButtons(LAYER.sheet, 'delete');
   render(html`<h1>待办</h1>`, $('main')!);
   close();
   expect(focused()).toBe('待办');
 });
 
-test('whoever writes goes on at the same letter', async () => {
+test('closing an overlay returns the cursor to its position in the text field', async () => {
   render(html`<textarea .value=${'今天开会'}></textarea>`, $('main')!);
   const field = $<HTMLTextAreaElement>('textarea')!;
   field.focus();
@@ -77,7 +84,7 @@ test('whoever writes goes on at the same letter', async () => {
   expect(field.value).toBe('今天x开会');
 });
 
-test('what unfolds at the end can be reached with the keyboard', async () => {
+test('a <details> element at the end of an overlay can be reached with the keyboard', async () => {
   const { element } = openOverlay({ name: 'test', layer: LAYER.sheet, label: 'test' });
   render(html`<button>first</button><details><summary>more</summary></details>`, element);
   await userEvent.tab();
@@ -85,7 +92,7 @@ test('what unfolds at the end can be reached with the keyboard', async () => {
   expect(focused()).toBe('more');
 });
 
-test("a browser's back key closes what lies on top", () => {
+test("the browser's back key closes the top overlay", () => {
   const watchers: { onclose: (() => void) | null; signal: AbortSignal }[] = [];
   vi.stubGlobal(
     'CloseWatcher',
@@ -107,7 +114,7 @@ test("a browser's back key closes what lies on top", () => {
   vi.unstubAllGlobals();
 });
 
-test('Escape still closes when the focused control was taken away, but not while a word is being composed', async () => {
+test('Escape closes an overlay whose focused control is gone, but not while an input method composes a word', async () => {
   const overlay = openWithButtons(LAYER.sheet, 'gone');
   await userEvent.tab();
   render(html`<p>other content</p>`, overlay.element);
@@ -128,42 +135,33 @@ test('a dialog opened from a sheet outlives it and gives the focus back to the p
   expect(document.activeElement).toBe(opener());
 });
 
-test('the second tap of a double tap answers nothing in what the first one opened', async () => {
+test('a dialog opened by the first tap of a double tap ignores the second one', () => {
   installDoubleTap();
-  const tap = (target: HTMLElement) => {
-    const place = { bubbles: true, detail: 1, clientX: 50, clientY: 50 };
-    target.dispatchEvent(new PointerEvent('pointerdown', place));
-    target.dispatchEvent(new MouseEvent('click', place));
-  };
+  const now = performance.now();
   const answers: string[] = [];
   const other = document.body.appendChild(document.createElement('button'));
   other.addEventListener('click', () => kxConfirmDialog({ onOk: () => answers.push('ok') }));
   // One control may press another.
   opener().addEventListener('click', () => other.click());
   const ok = () => $('[data-kx-overlay="confirm"] .kx-cfm-ok')!;
-  tap(opener());
+  tapAt(now, opener());
   ok().addEventListener('pointerdown', () => answers.push('pressed'));
-  tap(ok());
+  tapAt(now + 250, ok());
   expect(answers).toEqual([]);
-  await new Promise((resolve) => setTimeout(resolve, 320));
-  tap(ok());
+  tapAt(now + 600, ok());
   expect(answers).toEqual(['pressed', 'ok']);
 });
 
-test('an overlay that comes under a finger by itself is not closed by it', async () => {
+test('a tap right after an overlay has opened by itself doesn’t close it', () => {
+  const before = performance.now();
   const { element, signal } = openWithButtons(LAYER.notice, 'news');
-  const tapBeside = () => {
-    element.dispatchEvent(new PointerEvent('pointerdown'));
-    element.dispatchEvent(new MouseEvent('click', { detail: 1 }));
-  };
-  tapBeside();
+  tapAt(before + 250, element, 300);
   expect(signal.aborted).toBe(false);
-  await new Promise((resolve) => setTimeout(resolve, 320));
-  tapBeside();
+  tapAt(performance.now() + 350, element, 300);
   expect(signal.aborted).toBe(true);
 });
 
-test('what acts on a screen goes when the shell shows another one; news of the app stays', () => {
+test('sheets and dialogs close when another screen is shown; messages of the app stay', () => {
   const [sheet, dialog, news] = [LAYER.sheet, LAYER.confirm, LAYER.notice].map((layer) => openWithButtons(layer, 'delete'));
   arriveAt({ view: 'agent' });
   emit('view-entered', { view: 'agent', previous: 'rec', returning: false, isOther: true });
@@ -191,7 +189,7 @@ describe('confirm dialog', () => {
   });
 });
 
-test('the shared sheet shows one content at a time, and texts as texts', () => {
+test('the shared sheet shows one content at a time, and doesn’t read texts as HTML', () => {
   installSheet();
   App._closeSheet();
   App._showSheet('<b>one</b>', 'first');

@@ -5,7 +5,7 @@ import { toast } from './toast';
 
 const said = () => document.getElementById('kx-toast')?.textContent;
 
-test('nobody hears of what breaks off with a user who leaves; the next one hears of their own', async () => {
+test('requests that fail because the user signs out show no toast; the next user’s toasts are shown', async () => {
   window.fetch = () => new Promise(() => undefined);
   toast('正在保存');
   const saved = send('PATCH', '/api/v1/kestrix/records/a').catch(async () => toast('保存失败'));

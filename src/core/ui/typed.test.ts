@@ -12,7 +12,7 @@ beforeEach(() => {
   signIn();
 });
 
-test('what is handed over in one window takes nothing that was written in another', () => {
+test('removing sent texts in one window keeps a text that another one has changed since', () => {
   typed.set('question', '谁来讲？');
   typed.set('answer', '我');
   own.set(NAME, { question: '什么时候', answer: '我' });
@@ -21,7 +21,7 @@ test('what is handed over in one window takes nothing that was written in anothe
   expect(own.get(NAME)).toEqual({ question: '什么时候' });
 });
 
-test('what was sent from another window is not there to be sent again, and what was written since is', () => {
+test('a text that another window has sent is removed here, and one that was changed since stays', () => {
   const sent = vi.fn();
   on('sent-elsewhere', sent);
   const byAnother = (before: object, now: object) => {
@@ -37,7 +37,7 @@ test('what was sent from another window is not there to be sent again, and what 
   expect(sent.mock.calls).toEqual([[{ key: 'question', text: '谁来讲？' }]]);
 });
 
-test('what a user was about to hand over is not kept for the next one', async () => {
+test('a text typed while its user signs out isn’t stored for the next one', async () => {
   userLeaves();
   typed.set('answer', '我');
   expect(own.get(NAME)).toBeUndefined();

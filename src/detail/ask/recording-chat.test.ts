@@ -5,7 +5,7 @@ import { chatAbout, problemOf, textOf } from './recording-chat';
 
 const ending = (status: string) => streamOf(['text_delta', { delta: '小林' }], ['done', { status }]);
 
-test('what has been said when the stream ends is the answer, though nothing calls it final', async () => {
+test('the text at the end of a stream is the answer, even without a final message', async () => {
   const answers = [ending('done'), ending('aborted'), ending('done')];
   service.reset(() => answers.shift()!);
   const chat = chatAbout('a');

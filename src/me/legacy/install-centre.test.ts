@@ -6,4 +6,6 @@ test.each([
   ['Phone; HarmonyOS 4; Android 12', 'harmony'],
   ['iPhone; CPU iPhone OS 17', 'ios'],
   ['X11; Linux x86_64', ''],
-])('%s', (agent, names) => expect(Object.entries(systems(agent)).filter(([, fits]) => fits).map(([name]) => name).join(' ')).toBe(names));
+])('installation packages for %s', (agent, names) => {
+  expect(Object.entries(systems(agent)).filter(([, fits]) => fits).map(([name]) => name).join(' ')).toBe(names);
+});

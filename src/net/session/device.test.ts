@@ -13,7 +13,7 @@ test.each([
   ['Mozilla/5.0 (Phone; HarmonyOS 4.2; ALN-AL10) ArkWeb', 'harmony', 'ALN-AL10', 'HarmonyOS 4.2'],
   ['Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome', 'web', undefined, 'Windows 10.0'],
   ['Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) Electron/30', 'desktop', undefined, 'macOS 10.15.7'],
-])('%s', (agent, platform, model, system) =>
+])('platform, model and system of %s', (agent, platform, model, system) =>
   expect([platformOf(agent), modelOf(agent), systemOf(agent)]).toEqual([platform, model, system]),
 );
 

@@ -77,7 +77,7 @@ async function silence(seconds: number) {
   for (let second = 0; second < seconds; second++) await vi.advanceTimersByTimeAsync(1000);
 }
 
-test('the page isn\'t loaded anew during a refresh, whose reply would be lost; one that breaks off holds up nothing for good', async () => {
+test('the page isn’t reloaded during a token refresh; one whose reply breaks off blocks nothing for good', async () => {
   vi.useFakeTimers();
   hold(session('old', 5));
   service.answer = () => new Response(new ReadableStream());
@@ -92,7 +92,7 @@ test('the page isn\'t loaded anew during a refresh, whose reply would be lost; o
   expect((await patchedFetch(path)).status).toBe(200);
 });
 
-test('a sign-in whose reply breaks off ends, and can be tried again', async () => {
+test('a sign-in whose reply breaks off fails, so that it can be repeated', async () => {
   vi.useFakeTimers();
   service.answer = () => new Response(new ReadableStream());
   const asked = Promise.allSettled([KestroAuth.verifySms('13800138000', '123456'), KestroAuth.sendSms('13800138000')]);
@@ -102,7 +102,7 @@ test('a sign-in whose reply breaks off ends, and can be tried again', async () =
   vi.useRealTimers();
 });
 
-test('a refresh that was under way does not undo a logout', async () => {
+test('a late reply to a token refresh doesn’t undo a logout', async () => {
   hold(session('old', 100));
   let finish!: (response: Response) => void;
   service.answer = ({ url }) => (url.endsWith('auth/refresh') ? new Promise((resolve) => (finish = resolve)) : Response.json({ ok: true }));
@@ -114,7 +114,7 @@ test('a refresh that was under way does not undo a logout', async () => {
   expect(loadTokens().access).toBeNull();
 });
 
-test('the refusal of an old refresh does not end a session just begun', async () => {
+test('a refused token refresh doesn’t end a session that has begun since', async () => {
   hold(session('old', 5));
   let finish!: (response: Response) => void;
   service.answer = ({ url }) => (url.endsWith('auth/refresh') ? new Promise((resolve) => (finish = resolve)) : Response.json({ ok: true }));
@@ -126,7 +126,7 @@ test('the refusal of an old refresh does not end a session just begun', async ()
   expect(service.to('records')[0]!.headers.get('Authorization')).toBe('Bearer next-access');
 });
 
-test('a profile that says nothing of its phone or id leaves the account signed in', () => {
+test('a profile without phone or id keeps those of the signed-in user', () => {
   saveTokens({ ...session('old', 3600), user: { id: 'anna', phone: '13800000000', is_anonymous: false } });
   KestroAuth._setUser({ id: 'anna', phone: '', is_anonymous: null as unknown as undefined });
   KestroAuth._setUser({ display_name: 'Anna' });
@@ -135,7 +135,7 @@ test('a profile that says nothing of its phone or id leaves the account signed i
   expect(KestroAuth.getUser()).toEqual({ id: 'ben' });
 });
 
-test('a changed profile whose answer comes slowly is not taken for that of the next user', async () => {
+test('a late reply to a profile change doesn’t replace the next user’s profile', async () => {
   const signIn = (id: string) => saveTokens({ ...session(id, 3600), user: { id } });
   signIn('anna');
   let finish!: () => void;

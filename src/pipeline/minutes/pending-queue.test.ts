@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { App, emit, on, recordings, type Recording } from '../../core';
 import { restoreEntries } from './pending-entries';
 import { installPendingQueue, pending } from './pending-queue';
-// Fetched with the first toast, that one could come after the second.
+// Otherwise it is fetched for the first toast, which could then come after the second.
 import '../../core/feedback/result-toasts';
 
 /** The service's records. */

@@ -1,13 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
 import { pending } from '../minutes/pending-queue';
 import { send } from './first-try';
 import { enqueue, removeQueued, summary } from './queued-uploads';
 import { scan, sendNow } from './send-queued';
-
-takeTurnsOnDisk();
 
 const native = (id: string) => ({ id, client_ref: `${id}'s`, title: '', duration_sec: 3600, dft: '', size_bytes: 115_000_000 });
 const web = (key: string) => {

@@ -1,12 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
 import { heldIds } from './upload-store';
 import { enqueue, removeQueued, summary } from './queued-uploads';
 import { retry, scan, scanAutomatically, sendNow } from './send-queued';
-
-takeTurnsOnDisk();
 
 const NOW = Date.now;
 /** Added to the time of day, to skip the pauses between tries. */

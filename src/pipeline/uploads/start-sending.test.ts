@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest';
 import { App, emit } from '../../core';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { startSending } from './start-sending';
 import { enqueue, summary } from './queued-uploads';
-
-takeTurnsOnDisk();
 
 window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
 
@@ -20,8 +17,7 @@ test('a queued recording that the service’s list has is deleted from the queue
   startSending();
   App.records = ['listed', 'stubborn'].map((id) => ({ id: `record of ${id}`, metadata: { client_ref: `key of ${id}` } }));
   emit('records-changed', {});
-  // Other tests share this queue.
-  const queued = async () => (await summary()).items.map(({ nativeId }) => nativeId).filter((id) => /listed|stubborn|unsent/.test(id));
+  const queued = async () => (await summary()).items.map(({ nativeId }) => nativeId);
   await expect.poll(queued).toEqual(['stubborn', 'unsent']);
   expect([...kept]).toEqual(['stubborn', 'unsent']);
 });

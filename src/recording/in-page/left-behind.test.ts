@@ -1,13 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { uploadQueue } from '../../pipeline';
 import { takeLeftBehind } from './left-behind';
 import { BEAT_MS, uploadKeyOf } from './ownership';
 import { recoverFromPages } from './page-recovery';
 import { open, remove } from './sound-on-disk';
 import { StoredSound } from './stored-sound';
-
-takeTurnsOnDisk();
 
 afterEach(() => {
   vi.useRealTimers();

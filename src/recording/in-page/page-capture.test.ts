@@ -1,9 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { RecordingSession } from '../session';
 import { PageCapture } from './page-capture';
-
-takeTurnsOnDisk();
 
 afterEach(() => void vi.restoreAllMocks());
 

@@ -1,10 +1,7 @@
 import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { mayReload } from '../../net';
 import { StoredSound } from './stored-sound';
-
-takeTurnsOnDisk();
 
 afterEach(() => vi.restoreAllMocks());
 

@@ -1,13 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { define } from '../../core';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { signOut } from '../../net/session/auth';
 import { saveTokens } from '../../net/session/tokens';
 import { noteNative } from '../../pipeline';
 import { installRecovery } from '../recovery';
 import { recoverFromShell } from './shell-recovery';
-
-takeTurnsOnDisk();
 
 test('a recording kept by the shell waits while another user is signed in, and is uploaded when its owner is back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App, define } from '../../core';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
 import { noteNative, uploadQueue } from '../../pipeline';
 import type { RecoverableSession } from '../../shell';
@@ -12,8 +11,6 @@ import { uploadNative } from './native-upload';
 import { leaveStray } from './stray-check';
 import { sendNativeRecording } from './stopped';
 import { finishStray, strayLength } from './stray';
-
-takeTurnsOnDisk();
 
 const { KestroNative } = window;
 afterEach(() => void (window.KestroNative = KestroNative));

@@ -1,16 +1,19 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { playElement, unlockSound } from './playback';
 
-afterEach(() => delete window.__odAC);
+afterEach(() => {
+  vi.useRealTimers();
+  delete window.__odAC;
+});
 
-test.each(['suspended', 'interrupted'])('a touch starts an engine again that is %s', (state) => {
+test.each(['suspended', 'interrupted'])('a touch resumes an audio context that is %s', (state) => {
   const resume = vi.fn(async () => undefined);
   window.__odAC = { state, resume } as unknown as AudioContext;
   unlockSound();
   expect(resume).toHaveBeenCalled();
 });
 
-test('a voice that the system stops, as for a phone call, has ended', async () => {
+test('a spoken translation that the system pauses, as for a phone call, counts as ended', async () => {
   const seconds = 10;
   const size = 8000 * seconds;
   const header = Uint32Array.of(0x46464952, 36 + size, 0x45564157, 0x20746d66, 16, 0x10001, 8000, 8000, 0x80001, 0x61746164, size);
@@ -18,8 +21,8 @@ test('a voice that the system stops, as for a phone call, has ended', async () =
   const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
   const played = playElement(silence, new AbortController().signal);
   await play.mock.results[0]!.value;
-  const began = performance.now();
+  // Only the pause may end it, not a time limit.
+  vi.useFakeTimers();
   (play.mock.contexts[0] as HTMLMediaElement).pause();
-  await played;
-  expect(performance.now() - began).toBeLessThan(1000);
+  await expect(played).resolves.toBeUndefined();
 });

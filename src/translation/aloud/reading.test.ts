@@ -7,7 +7,7 @@ test.each([
   ['a recording begins to play', () => beginSound(() => undefined)],
   ['a microphone opens', () => void openMicrophone(new AbortController().signal)],
   ['its screen is left', () => emit('view-entered', { view: 'rec', previous: 'talk-text', returning: false, isOther: true })],
-])('a voice ends, and what waits behind it, when %s', async (_, act) => {
+])('reading aloud ends, with all queued texts, when %s', async (_, act) => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => undefined));
   let isQuiet = false;
   vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) => new Promise((__, reject) => signal!.addEventListener('abort', () => {

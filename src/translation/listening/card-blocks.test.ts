@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { cardBlocks } from './card-blocks';
 import './listening.css';
 
-test('after hours of a lecture, a browser has only some dozens of blocks to place at each new word', () => {
+test('the text of a long lecture is grouped into few blocks, so that each new word is laid out quickly', () => {
   const cards = Array.from({ length: 2500 }, (_, index) => ({ pairs: [{ src: `${index}`, dst: '' }], t0: index, changedAt: 0 }));
   const pane = document.body.appendChild(document.createElement('div'));
   render(cardBlocks(cards), pane);

@@ -7,7 +7,7 @@ test.each([
   ['a long sentence that has ended is left alone', `${'a'.repeat(99)}.`, 100, 2],
   ['a long sentence goes on until it ends', 'a'.repeat(100), 100, 1],
   ['no card grows without end', 'a'.repeat(250), 100, 2],
-])('%s', (_, before, laterMs, count) => {
+])('text cards of a lecture: %s', (_, before, laterMs, count) => {
   const cards: Card[] = [];
   addToCards(cards, { src: before, dst: '' }, 0, 1000);
   addToCards(cards, { src: 'and then', dst: '然后呢' }, 0, 1000 + laterMs);

@@ -19,7 +19,7 @@ vi.stubGlobal('WebSocket', class {
   close() {}
 });
 
-test('a lecture whose microphone is taken says so, also after a reconnect, and listens again once the user is back', async () => {
+test('a lecture that has lost its microphone says so, also after a reconnection, and listens again once the user is back', async () => {
   const ask = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
   const scope = new AbortController();
   const lecture = new Lecture(() => undefined, scope.signal);

@@ -1,13 +1,10 @@
 import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { TalkScreen, type SpokenTalk } from './talk-screen';
-
-takeTurnsOnDisk();
 
 afterEach(() => vi.useRealTimers());
 
-/** Its last words were said without a network, which doesn't come back. */
+/** A talk whose last words were said without a network, which doesn't come back. */
 class UnheardTalk implements SpokenTalk {
   finished = 0;
   mayHaveWords = true;
@@ -16,7 +13,7 @@ class UnheardTalk implements SpokenTalk {
   end = () => new Promise<void>(() => undefined);
 }
 
-test('last words that nobody can hear for long are left to a later visit, though their screen is still shown', async () => {
+test('last words that can’t be sent for ten minutes are stored for a later visit, even while their screen is shown', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const visit = { view: document.createElement('div'), signal: new AbortController().signal };
   const screen = new TalkScreen(visit, UnheardTalk, () => undefined);

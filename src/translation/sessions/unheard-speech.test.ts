@@ -1,11 +1,8 @@
 import { openDB } from 'idb';
 import { expect, test } from 'vitest';
-import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { dropUnheard, UnheardCopy } from './unheard-speech';
 
-takeTurnsOnDisk();
-
-test('what takes the place of speech that was taken back is kept, though it is as long', async () => {
+test('stored speech is replaced by later speech of the same length', async () => {
   const copy = new UnheardCopy('talk');
   const segment = { at: 0, understood: { src: '', dst: '' }, languages: { from: 'zh', to: 'en' } };
   const speech = (sample: number) => [{ ...segment, frames: [Int16Array.of(sample)] }];

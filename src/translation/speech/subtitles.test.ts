@@ -34,7 +34,7 @@ test.each<[string, Said[], [string, string][]]>([
   expect(subtitles.live).toEqual({ src: '', dst: '' });
 });
 
-test('text under way is read with the rest, and what lost its translation is given out once', () => {
+test('the text includes unfinished sentences, and a sentence left without a translation is returned once', () => {
   const subtitles = new Subtitles();
   subtitles.takeSource('One.', true);
   subtitles.takeTranslation('一。', true);
