@@ -15,7 +15,7 @@ function apply(before: Partial<CardState>, reply: PenStatus, now = NOW) {
 /** Without 'hand-over', which every status of a connected card triggers. */
 const namesOf = (effects: Effect[]) => effects.filter((effect) => effect !== 'hand-over').join(' ');
 
-describe('the connection', () => {
+describe('the connection to the card', () => {
   test.each<[string, Partial<CardState>, PenStatus, string]>([
     ['is made', { paired, state: 'connecting' }, { state: 'ready' }, 'connected'],
     [

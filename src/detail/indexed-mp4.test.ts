@@ -11,7 +11,7 @@ test('the index added to a recorder’s mp4 leads to the same samples', async ()
   expect(after).toEqual(before);
 });
 
-test('any other file is left as it is', async () => {
+test('a file that isn’t a recorder’s mp4 gets no index', async () => {
   expect(indexedMp4(await record('audio/webm;codecs=opus'))).toBeUndefined();
   expect(indexedMp4(new TextEncoder().encode('<!doctype html>').buffer)).toBeUndefined();
   expect(indexedMp4(new ArrayBuffer(0))).toBeUndefined();

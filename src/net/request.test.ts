@@ -37,7 +37,7 @@ describe('repeated requests', () => {
     ['HEAD', 502, 2],
     ['POST', 503, 1],
     ['GET', 500, 1],
-  ])('%s answered %i goes out %i time(s)', async (method, status, times) => {
+  ])('a %s answered with %i is sent %i time(s)', async (method, status, times) => {
     service.answer = () => new Response('', { status });
     expect((await patchedFetch(path, { method })).status).toBe(status);
     expect(service.calls).toHaveLength(times);

@@ -53,7 +53,7 @@ listRecoverable: () => late(() => {
 
 const SEEDS = Array.from({ length: 30 }, (_, index) => index + 1);
 
-test.each(SEEDS)('the shown state is the recorder’s own, or "unknown" (%i)', async (seed) => {
+test.each(SEEDS)('with an unreliable recorder, the shown state is the recorder’s own or "unknown" (%i)', async (seed) => {
   let state = seed * 7919;
   const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
   const { recorder, turnTo } = unreliableRecorder(random);

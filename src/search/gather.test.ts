@@ -32,7 +32,7 @@ test.each<[string, ResultKind[], string[]]>([
   expect(shown).toEqual(expected);
 });
 
-test('local rows are shown while a source is slow, and keep their places afterwards', async () => {
+test('rows found on the device are shown while the service is slow, and keep their places afterwards', async () => {
   vi.useFakeTimers();
   const row = (id: string, sub: string) => ({ id, title: id, sub });
   const shown: string[] = [];

@@ -4,7 +4,7 @@ import { holdKeepAlive } from './keep-alive';
 const { KestroNative } = window;
 afterEach(() => void (window.KestroNative = KestroNative));
 
-test('the notice of a recording replaces that of awaited minutes until the recording ends', () => {
+test('the shell’s notification of a recording replaces that of awaited minutes until the recording ends', () => {
   let shown = 'none';
   const show = (notice: string) => Promise.resolve((shown = notice));
   window.KestroNative = {

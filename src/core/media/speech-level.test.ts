@@ -15,7 +15,7 @@ test.each([
   { name: 'quiet speech cut to zeros', peak: 8000, gate: 5000, found: true },
   { name: 'a whole signal', peak: 8000, gate: 0, found: false },
   { name: 'a signal too quiet to judge', peak: 2000, gate: 1900, found: false },
-])('$name: gate found = $found', ({ peak, gate, found }) => {
+])('a noise gate is found in $name: $found', ({ peak, gate, found }) => {
   const onGate = vi.fn();
   const level = new SpeechLevel(false, onGate);
   for (const frame of speech(peak, gate)) level.adjust(frame);

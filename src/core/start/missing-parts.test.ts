@@ -4,7 +4,7 @@ import { installMissingParts } from './missing-parts';
 
 const nextTask = () => new Promise((resolve) => setTimeout(resolve, 1));
 
-test('a failed import is reported only if this page needs it, not the one before a reload', async () => {
+test('failed imports of this page are reported, and not those of the page before a reload', async () => {
   installMissingParts();
   const fail = ({ Event, TypeError }: typeof globalThis) =>
     dispatchEvent(Object.assign(new Event('vite:preloadError'), { payload: new TypeError('Importing a module script failed.') }));

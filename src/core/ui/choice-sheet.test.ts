@@ -5,7 +5,7 @@ import { shareToken } from './share-token';
 
 afterEach(() => document.body.replaceChildren());
 
-test('cells that follow each other share a grid; rows and titles end it', () => {
+test('in a choice sheet, neighbouring cells share a grid; rows and titles end it', () => {
   const picked: number[] = [];
   openChoiceSheet({ title: 'replaced', items: [], onPick: () => picked.push(-1) });
   openChoiceSheet({

@@ -6,20 +6,20 @@ test.each([
   ['../Q3/Q4', 'md', '___Q3_Q4.md'],
   ['', 'md', 'record.md'],
   ['会'.repeat(50), 'srt', `${'会'.repeat(40)}.srt`],
-] as const)('"%s" as %s is %s', (title, format, name) => expect(fileName(title, format)).toBe(name));
+] as const)('the export of "%s" as %s is named %s', (title, format, name) => expect(fileName(title, format)).toBe(name));
 
 test.each([
   [1023, '1023 B'],
   [1536, '1.5 KB'],
   [1_048_576, '1.0 MB'],
-])('%i bytes are %s', (bytes, text) => expect(sizeText(bytes)).toBe(text));
+])('a file of %i bytes is shown as %s', (bytes, text) => expect(sizeText(bytes)).toBe(text));
 
 test.each([
   ['nothing', null, 'pdf', 'both', ['summary', 'todos', 'chapters']],
   ['no JSON', '{', 'pdf', 'both', ['summary', 'todos', 'chapters']],
   ['an unknown format', '{"format":"doc","sections":{}}', 'pdf', 'both', ['summary', 'todos', 'chapters']],
   ['an unknown language of subtitles', '{"format":"srt","subLang":"xx","sections":{"transcript":1}}', 'srt', 'both', ['transcript']],
-])('with %s stored', (_, stored, format, subLang, wanted) => {
+])('export settings with %s stored', (_, stored, format, subLang, wanted) => {
   localStorage.clear();
   if (stored) localStorage.setItem('kx_export_prefs', stored);
   const prefs = loadPrefs();

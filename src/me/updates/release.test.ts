@@ -9,7 +9,7 @@ test.each([
   ['一'.repeat(35), [`${'一'.repeat(33)}…`]],
   ['甲甲;乙乙;丙丙;丁丁;戊戊;己己', ['甲甲', '乙乙', '丙丙', '丁丁', '戊戊']],
   [undefined, ['修复若干问题，提升稳定性']],
-])('notes %s', (notes, expected) => expect(points(notes)).toEqual(expected));
+])('points of the release notes %s', (notes, expected) => expect(points(notes)).toEqual(expected));
 
 test.each([
   [18_600_000, '17.7 MB'],
@@ -20,7 +20,7 @@ test.each([
   [-5, ''],
   [' 18.6 MB ', '18.6 MB'],
   [undefined, ''],
-])('a package of %s', (size, expected) => expect(packageSize(size)).toBe(expected));
+])('the shown size of a package of %s', (size, expected) => expect(packageSize(size)).toBe(expected));
 
 test.each([
   [{ currentCode: 180, current: '9.9.9' }, true], [{ currentCode: 181, current: '1.0.0' }, false],

@@ -25,7 +25,7 @@ test.each([
   ['a gateway’s own JSON error', refusalOf({ ok: false, error: 'Not Found' as never }, 404), 'unreachable'],
   ['a fault of the service', refusal(500), 'unreachable'],
   ['no network', new TypeError('Failed to fetch'), 'unreachable'],
-])('%s: %s', (_, error, verdict) => {
+])('a failed upload because of %s: %s', (_, error, verdict) => {
   expect(verdictOf(error)).toBe(verdict);
 });
 

@@ -7,7 +7,7 @@ test.each([
   [18_001, 0, '这段录音 300 分钟，超过单条上限 300 分钟'],
   [0, 524_288_001, '这段录音 500MB，超过单条上限 500MB'],
   [21_600, 629_145_600, '这段录音 360 分钟，超过单条上限 300 分钟'],
-])('%i s and %i bytes: %s', (seconds, bytes, text) => {
+])('upload limits for %i s and %i bytes: %s', (seconds, bytes, text) => {
   expect(checkUploadable(seconds, bytes)?.text).toBe(text);
 });
 

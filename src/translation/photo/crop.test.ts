@@ -22,4 +22,4 @@ test.each([
     changeCrop(FULL_CROP, { cw: 0.5, ch: 0.5, cx: 2, cy: -1 }),
     { x: 500, y: 0, width: 500, height: 500, sent: { width: 500, height: 500 } },
   ],
-])('%s', (_, picture, crop, cut) => expect(cutOf(picture, crop)).toEqual(cut));
+])('cropping: %s', (_, picture, crop, cut) => expect(cutOf(picture, crop)).toEqual(cut));

@@ -24,7 +24,7 @@ test.each<[string, Said[], [string, string][]]>([
     [['One.', '一。'], ['Two.', '二。']],
   ],
   ['one sentence may be translated in two pieces', [['S', 'Long one.'], ['T', '长'], ['T', '的。']], [['Long one.', '长'], ['', '的。']]],
-])('%s', (_, said, expected) => {
+])('subtitles: %s', (_, said, expected) => {
   const subtitles = new Subtitles();
   for (const [kind, text] of said) {
     if (kind.toLowerCase() === 's') subtitles.takeSource(text, kind === 'S');
