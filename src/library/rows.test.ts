@@ -9,13 +9,13 @@ import { GroupedList, sectionsOf } from './sections';
 import { importRow, uploadRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 test.each<[string, Partial<Recording>, string]>([
-  ['a failed step whose product is there', { summary: '有', metadata: { summary_failed: true } }, 'done'],
+  ['a failed summary that exists all the same', { summary: '有', metadata: { summary_failed: true } }, 'done'],
   ['a failed summary', { summary: ' ', metadata: { summary_failed: true } }, 'failed'],
   ['a failed transcription with a preview', { transcript_preview: '有', metadata: { asr_failed: true } }, 'done'],
   ['failure over work', { enrichment_status: 'failed', metadata: { asr_pending: true } }, 'failed'],
   ['nobody spoke', { metadata: { asr_failed: true, asr_failure_reason: 'no_valid_audio' } }, 'silent'],
   [
-    'words were found after all',
+    'no speech, although there is a transcript',
     { enrichment_status: 'failed', transcript: '有', metadata: { asr_failure_reason: 'no_valid_audio' } },
     'failed',
   ],

@@ -26,7 +26,7 @@ describe('the text of an answer at the end of its stream', () => {
       DRAFTED,
     ],
     ['waiting for approval, though the work is done', [['run', { status: 'awaiting_approval' }], ['done', { status: 'done' }]], DRAFTED],
-    ['stopped half-way', [['final_message', {}], ['run', { status: 'aborted' }]], '⚠️ 这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。'],
+    ['aborted by the service', [['final_message', {}], ['run', { status: 'aborted' }]], '⚠️ 这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。'],
     ['an empty answer', [['final_message', { text: ' ' }]], '⚠️ 没有收到回复，请重试。'],
   ])('%s', (_, events, expected) => {
     const end = conclude(told(...events));

@@ -20,7 +20,7 @@ test.each([
   ['a heading and its text', lines('## 决定', '甲方付款', '乙方交货'), '<h2>决定</h2><p>甲方付款<br>乙方交货</p>'],
   ['level six, and seven signs', lines('###### a', '####### b'), '<h6>a</h6><p>####### b</p>'],
   ['rules before lists', lines('___', '- - -', '***'), '<hr><hr><hr>'],
-  ['a quote a line', lines('> a', '>b'), '<blockquote>a</blockquote><blockquote>b</blockquote>'],
+  ['one quote for each line', lines('> a', '>b'), '<blockquote>a</blockquote><blockquote>b</blockquote>'],
   ['lists', lines('text', '- a', '  * b', '3. c', '4. d'), '<p>text</p><ul><li>a</li><li>b</li></ul><ol><li>c</li><li>d</li></ol>'],
   ['a numbered list with lines below its items', lines('1. a', '第一行', '2. b', '- c', '', '3. d', '## e', '1. f'),
     '<ol><li>a</li></ol><p>第一行</p><ol start="2"><li>b</li></ol><ul><li>c</li></ul><ol start="3"><li>d</li></ol><h2>e</h2><ol><li>f</li></ol>'],
@@ -30,7 +30,7 @@ test.each([
   ['code on one line', 'run ```npm``` now', `<p>run</p>${pre('npm')}<p>now</p>`],
   ['a fence without a partner', 'a ```b', '<p>a ```b</p>'],
   ['a link', '见 [**纪要**](/odalen/a?b=1&c=*2*)。', '<p>见 <a href="/odalen/a?b=1&amp;c=*2*" target="_blank" rel="noopener"><strong>纪要</strong></a>。</p>'],
-  ['an image is no construct', '![a](#b)', '<p>!<a href="#b" target="_blank" rel="noopener">a</a></p>'],
+  ['an image is shown as a link', '![a](#b)', '<p>!<a href="#b" target="_blank" rel="noopener">a</a></p>'],
   ['brackets that are no link', '[a] [b](c d) [](e) (f) ]( [g](', '<p>[a] [b](c d) [](e) (f) ]( [g](</p>'],
   ['nothing', '', ''],
 ])('markdown: %s', (_, source, markup) => expect(show(source)).toHaveProperty('innerHTML', markup));

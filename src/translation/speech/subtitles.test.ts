@@ -6,13 +6,13 @@ type Said = [kind: 's' | 'S' | 't' | 'T', text: string];
 
 test.each<[string, Said[], [string, string][]]>([
   [
-    'a guess is replaced, never joined on',
+    'a guess is replaced, never appended',
     [['s', 'How'], ['t', '你'], ['s', 'How are'], ['S', 'How are you?'], ['t', '你好'], ['T', '你好吗？']],
     [['How are you?', '你好吗？']],
   ],
   ['pieces keep their spaces', [['S', 'the'], ['S', 'people\n'], ['T', '人们']], [['the people', '人们']]],
   ['a final text sent twice counts once', [['S', 'Hi.'], ['S', 'Hi.'], ['T', '嗨。'], ['T', '嗨。']], [['Hi.', '嗨。']]],
-  ['what is said twice counts twice', [['S', 'Yes.'], ['T', '是。'], ['S', 'Yes.'], ['T', '是。']], [['Yes.', '是。'], ['Yes.', '是。']]],
+  ['a sentence that is said twice counts twice', [['S', 'Yes.'], ['T', '是。'], ['S', 'Yes.'], ['T', '是。']], [['Yes.', '是。'], ['Yes.', '是。']]],
   [
     'a translation that overtakes its source doesn’t double it',
     [['s', 'Good mor'], ['T', '早上好'], ['s', 'Good morning'], ['S', 'Good morning.'], ['S', 'Next.'], ['T', '下一个。']],
