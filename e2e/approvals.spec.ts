@@ -7,7 +7,7 @@ import { frames, gate, settle, watchRequests } from './timing';
 
 const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
 
-test('a text that was changed survives another decision and a killed page, and goes out as it reads', async ({ page, person, site }) => {
+test('the edited text of a draft survives other decisions and reloads, and is sent as edited', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价', 2);
@@ -15,7 +15,7 @@ test('a text that was changed survives another decision and a killed page, and g
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   const field = card(page, '合同').getByRole('textbox');
-  // Nothing of a text is out of sight when it is let go, on small phones too.
+  // The text must be readable in full before it is approved, on small phones too.
   await page.setViewportSize({ width: 360, height: 640 });
   await field.fill('好'.repeat(200));
   expect(await field.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0);
@@ -23,7 +23,7 @@ test('a text that was changed survives another decision and a killed page, and g
   await page.getByRole('button', { name: /^确认发送：王总 · (关于)?报价$/ }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
-  // The same draft among the todos.
+  // The draft's own page, opened from the todos, shows the edited text too.
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
   await page.locator('[data-apr]').tap();
   await expect(page.locator('#od-apr-body')).toHaveText('合同：改过');
@@ -32,7 +32,7 @@ test('a text that was changed survives another decision and a killed page, and g
   await page.getByRole('button', { name: '返回' }).last().tap();
   await expect(page.locator('#od-apr-body')).toBeHidden();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  // The assistant writes it anew: both texts can be read, and either can go out.
+  // The assistant drafts the same mail again: the card shows both texts, and the user can take either.
   const older = workOf(account).runs.at(-1)!.pending_approvals!;
   drafted(account, 'a', '关于合同');
   drafted(account, 'a', '样品');
@@ -42,15 +42,15 @@ test('a text that was changed survives another decision and a killed page, and g
   await expect(card(page, '合同').getByText('关于合同：原文')).toBeVisible();
   await page.getByRole('button', { name: '改用 AI 的草稿' }).tap();
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
-  // A word on something else of the older run doesn't bring its old text back.
+  // A decision on another draft of the older run makes that run the newest, but its old text must not return.
   await card(page, '样品').getByRole('button', { name: '暂不发送' }).tap();
   await expect(card(page, '样品')).toHaveCount(0);
-  await page.waitForLoadState('networkidle');
+  await settle(page);
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
   await page.reload();
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
 
-  // A tap beside the mark doesn't take what the user has written.
+  // Refusing an edited draft by mistake: after a cancelled question, the text is still there.
   await card(page, '合同').getByRole('textbox').fill('合同：再改');
   await card(page, '合同').getByRole('button', { name: '暂不发送' }).tap();
   await page.getByRole('dialog', { name: '不发送这份草稿？' }).getByRole('button', { name: '取消' }).tap();
@@ -59,16 +59,14 @@ test('a text that was changed survives another decision and a killed page, and g
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByText('正文不能为空')).toBeVisible();
   await card(page, '合同').getByRole('textbox').fill('合同：最后');
-  // The mail goes out, and the user is told so although the answer is lost.
+  // Only the reply is lost: the page finds out that the mail was sent.
   site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'reply', times: 1 });
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByText('没有需要二次确认的重要操作')).toBeVisible();
   expect(workOf(account).sent.map(({ body }) => body)).toEqual(['报价：原文', '合同：最后']);
 });
 
-test('the copies of a mail that went out are never offered again, also when the service could not be told', async ({
-  page, person, site,
-}) => {
+test('copies of a sent mail are never offered again, even while the service still lists them', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会', summary: '谈了价格' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价', 2);
@@ -78,21 +76,21 @@ test('the copies of a mail that went out are never offered again, also when the 
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   await expect(card(page, '报价')).toBeVisible();
-  // One more is drafted while the user reads: it is shown before anything goes out, not offered afterwards.
+  // Another copy is drafted while the user reads: it has to be shown before the mail is sent.
   drafted(account, 'a', '报价');
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByText('草稿刚有更新')).toBeVisible();
   await expect(card(page, '报价')).toContainText('已归并 2 份重复草稿');
-  // What is dropped with it can be read.
+  // The copies, which are refused with the approval, can be read.
   await card(page, '报价').getByText('已归并 2 份').tap();
   await expect(card(page, '报价').getByText('报价：原文')).toHaveCount(2);
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
-  // Told at last, the service can't drop them.
+  // The refusals of the copies now arrive, but the service can't carry them out.
   site.service.faults.clear();
   site.service.faults.add({ path: 'agent/approve-bulk', status: 200, body: '{"ok":true,"data":{"results":[{"ok":false},{"ok":false}]}}' });
   for (let start = 0; start < 3; start++) {
-    // Nor does it help to sign out and in again.
+    // The last start follows a new sign-in.
     if (start === 2) {
       await page.evaluate(() => window.KestroAuth.logout());
       const session = storedSession(site.service.store.startSession(account));
@@ -102,17 +100,17 @@ test('the copies of a mail that went out are never offered again, also when the 
       await page.evaluate(() => window.__kxNavigateTo('confirm'));
       await expect(card(page, '合同')).toBeVisible();
     }
-    const told = page.waitForResponse(/approve-bulk/);
+    const refusedAgain = page.waitForResponse(/approve-bulk/);
     await page.reload();
-    await told;
+    await refusedAgain;
     await expect(card(page, '合同')).toBeVisible();
     await expect(card(page, '报价')).toHaveCount(0);
   }
   expect(waiting()).toBe(3);
-  // Nor on the recording's own page.
+  // The recording's own page doesn't list the copies either.
   await page.evaluate(() => window.__kxNavigateTo('summary'));
   await expect(page.locator('[data-zdt-draftrows] .t')).toHaveText(['邮件 · 合同']);
-  // Nor among the todos, where a draft that belongs to no recording can be read, too.
+  // Neither do the todos, which also list drafts without a recording.
   drafted(account, '', '发票');
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
   for (const [row, text] of [[page.locator('[data-apr="a"]').last(), '合同：原文'], [page.locator('[data-apr=""]'), '发票：原文']] as const) {
@@ -126,7 +124,9 @@ test('the copies of a mail that went out are never offered again, also when the 
   await expect.poll(waiting).toBe(2);
 });
 
-test('of two tabs that let the same mail go, only the one whose text went out says so', async ({ page, person, site, context }) => {
+test('when two tabs approve the same mail with different texts, one is sent, and only its tab says so', async ({
+  page, person, site, context,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价');
@@ -151,7 +151,7 @@ test('of two tabs that let the same mail go, only the one whose text went out sa
   expect(sent).toHaveLength(1);
 });
 
-test('a mail that is still going out when its answer is lost is waited for, not called failed, changed or let go again', async ({
+test('after an approval without a reply, the draft is read-only until its outcome is known, and is not approved again', async ({
   page, person, site,
 }) => {
   person.has({ id: 'a', title: '客户会' });
@@ -159,11 +159,11 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   drafted(account, 'a', '报价');
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  let told = 0;
-  await page.route('**/approve', (route) => (told++, route.abort()));
+  let approvals = 0;
+  await page.route('**/approve', (route) => (approvals++, route.abort()));
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await expect.poll(() => told).toBe(1);
-  // Nor when the page is killed meanwhile.
+  await expect.poll(() => approvals).toBe(1);
+  // The second round follows a reload.
   for (let start = 0; start < 2; start++) {
     await expect(card(page, '报价').getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
     await expect(card(page, '报价').getByRole('textbox')).not.toBeEditable();
@@ -173,16 +173,16 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   workOf(account).runs[0]!.pending_approvals = [];
   await expect(page.getByText('这条已经处理过了')).toBeVisible();
   await expect(card(page, '报价')).toHaveCount(0);
-  expect(told).toBe(1);
+  expect(approvals).toBe(1);
 });
 
-test('a mail whose answer was lost goes out with another text only once the first can no longer be on its way', async ({
+test('an approval that never arrived locks the draft in all tabs for a minute; then another text can be sent', async ({
   page, person, site, context,
 }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
   await person.open();
-  // Nor does it from a tab that was open before.
+  // A second tab, opened before the approval.
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   for (const tab of [page, other]) {
@@ -190,20 +190,22 @@ test('a mail whose answer was lost goes out with another text only once the firs
     await tab.evaluate(() => window.__kxNavigateTo('confirm'));
     await expect(card(tab, '报价')).toBeVisible();
   }
-  const told: string[] = [];
-  await context.route('**/approve', (route) => (told.push(route.request().postDataJSON().edited_body), route.abort()));
-  const letGo = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await letGo();
-  await expect.poll(() => told).toEqual(['报价：原文']);
+  const approved: string[] = [];
+  await context.route('**/approve', (route) => (approved.push(route.request().postDataJSON().edited_body), route.abort()));
+  const approve = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await approve();
+  await expect.poll(() => approved).toEqual(['报价：原文']);
   await expect(card(other, '报价').getByRole('textbox')).not.toBeEditable();
   await page.clock.setFixedTime(Date.now() + 61_000);
   await expect(card(page, '报价').getByRole('alert')).toContainText('操作失败：网络异常。');
   await card(page, '报价').getByRole('textbox').fill('改过');
-  await letGo();
-  await expect.poll(() => told).toEqual(['报价：原文', '改过']);
+  await approve();
+  await expect.poll(() => approved).toEqual(['报价：原文', '改过']);
 });
 
-test('a mail that may be on its way is refused neither among the todos nor with all others', async ({ page, person, site }) => {
+test('a mail that may already be on its way can be refused neither on its own page nor with "refuse all"', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   for (const subject of ['报价', '合同']) drafted(account, 'a', subject);
@@ -211,19 +213,20 @@ test('a mail that may be on its way is refused neither among the todos nor with 
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   const refused: string[] = [];
   await page.route('**/agent/**', (route) => {
-    const word = route.request().postDataJSON() as { approval_id: string; approved: boolean; items?: { approval_id: string }[] } | null;
-    if (word?.approved) return route.abort();
-    if (word) refused.push(...(word.items ?? [word]).map(({ approval_id }) => approval_id));
+    const decision = route.request().postDataJSON() as { approval_id: string; approved: boolean; items?: { approval_id: string }[] } | null;
+    if (decision?.approved) return route.abort();
+    if (decision) refused.push(...(decision.items ?? [decision]).map(({ approval_id }) => approval_id));
     return route.continue();
   });
-  const isTold = page.waitForRequest(/approve$/);
+  const isApproved = page.waitForRequest(/approve$/);
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await isTold;
+  await isApproved;
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
   await page.locator('[data-apr]').first().tap();
   await expect(page.locator('#od-apr-body')).toHaveText('报价：原文');
   await expect(page.getByRole('dialog').getByText('处理中…')).toBeVisible();
   await page.getByRole('button', { name: '不再需要' }).dispatchEvent('click');
+  await settle(page);
   await page.reload();
   await page.waitForFunction(() => '__kxNavigateTo' in window);
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
@@ -234,7 +237,7 @@ test('a mail that may be on its way is refused neither among the todos nor with 
   expect(refused).toEqual([`appr_${drafts}`]);
 });
 
-test('who has gone on hears that a mail did not go out', async ({ page, person, site }) => {
+test('a mail that could not be sent is reported in a toast after the user has left the drafts', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
   await page.clock.install();
@@ -247,11 +250,14 @@ test('who has gone on hears that a mail did not go out', async ({ page, person, 
   line.open();
   await expect(async () => {
     await page.clock.runFor(1000);
-    await expect(page.getByText('「报价」操作失败：网络异常。')).toBeVisible({ timeout: 100 });
+    // The toast is gone soon: a limited wait could miss it on a busy machine.
+    expect(await page.getByText('「报价」操作失败：网络异常。').isVisible()).toBe(true);
   }).toPass();
 });
 
-test('who looks at another mail by now does not take it for the one that went out', async ({ page, person, site }) => {
+test('the toast of a sent mail names it while another recording is open; the same mail drafted again has a warning', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会' }, { id: 'b', title: '供应商会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
   drafted(site.service.store.account(person.phone), 'b', '合同');
@@ -265,46 +271,48 @@ test('who looks at another mail by now does not take it for the one that went ou
   await expect(card(page, '合同')).toBeVisible();
   line.open();
   await expect(page.getByText('「报价」已确认 ✓')).toBeVisible();
-  // A slower role drafts the same once more: its user doesn't take it for the one that they have let go.
+  // A slower role drafts the same mail after its approval.
   drafted(site.service.store.account(person.phone), 'a', '报价');
   await open('a');
   await page.reload();
   await expect(card(page, '报价')).toContainText('请留意不要重复发送');
 });
 
-test('whoever signs in next hears nothing of the mails that were on their way', async ({ page, person, site }) => {
+test('after signing out, no outcome of an approval is shown, and an approval that still waited is not sent', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   for (const subject of ['报价', '合同']) drafted(site.service.store.account(person.phone), 'a', subject);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   const line = gate();
-  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened });
-  const isUnderWay = page.waitForRequest(/approve$/);
-  // The second one waits for the first.
+  const isUnderWay = site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened }).hit;
+  // The second approval waits for the first.
   for (const subject of ['报价', '合同']) await card(page, subject).getByRole('button', { name: '确认发送' }).tap();
   await isUnderWay;
   const texts = await page.evaluateHandle(async () => {
     await window.KestroAuth.logout();
-    const said: (string | null)[] = [];
-    const observer = new MutationObserver((changes) => said.push(...changes.map(({ target }) => target.textContent)));
+    const shown: (string | null)[] = [];
+    const observer = new MutationObserver((changes) => shown.push(...changes.map(({ target }) => target.textContent)));
     observer.observe(document.body, { childList: true, subtree: true, characterData: true });
-    return said;
+    return shown;
   });
   line.open();
   await expect.poll(() => workOf(site.service.store.account(person.phone)).sent.length).toBe(1);
   await settle(page);
-  const said = (await texts.jsonValue()).join();
-  expect(said).not.toMatch(/操作失败|已确认 ✓|已经处理过/);
+  expect((await texts.jsonValue()).join()).not.toMatch(/操作失败|已确认 ✓|已经处理过/);
   expect(workOf(site.service.store.account(person.phone)).sent).toHaveLength(1);
 });
 
-test('the second tap of a hasty hand lets no other mail go', async ({ page, person, site }) => {
+test('a double tap on "approve" does not hit the next draft; one that was changed since it was shown is not sent', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   for (const subject of ['报价', '合同', '样品']) drafted(site.service.store.account(person.phone), 'a', subject);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   await expect(page.locator('article')).toHaveCount(3);
-  // Nor does one go that the assistant has written anew since it was read.
+  // The assistant has changed the recipient since the drafts were shown.
   const { runs, sent } = workOf(site.service.store.account(person.phone));
   for (const { pending_approvals } of runs) pending_approvals![0]!.preview!.details!.to = '李总';
   await page.getByRole('button', { name: '确认发送' }).first().tap();
@@ -316,14 +324,21 @@ test('the second tap of a hasty hand lets no other mail go', async ({ page, pers
   const hit = await page.evaluate(async () => {
     const button = document.querySelector<HTMLElement>('article .primary')!;
     const { x, y } = button.getBoundingClientRect();
+    // Not by frames: on a busy machine, the next one may come after the moment in which taps are ignored.
+    const isGone = new Promise<void>((resolve) => {
+      const look = () => document.querySelectorAll('article').length > 2 || resolve();
+      new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+    });
     button.click();
-    while (document.querySelectorAll('article').length > 2) await new Promise(requestAnimationFrame);
+    await isGone;
     return document.elementFromPoint(x + 9, y + 9)?.closest('article')?.dataset.approval;
   });
   expect(hit).toBeUndefined();
 });
 
-test('the second tap lets no mail go either when what stands beside the user\'s own version goes', async ({ page, person, site }) => {
+test('taps are ignored for a moment when switching to the AI text moves the drafts below; approving moves none', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   for (const subject of ['报价', '合同']) drafted(account, 'a', subject);
@@ -356,7 +371,9 @@ test('the second tap lets no mail go either when what stands beside the user\'s 
   expect(isOpenToTaps).toBe(false);
 });
 
-test('drafting that is cut off half-way is waited for, not offered again', async ({ page, person, site }) => {
+test('drafting whose connection broke is shown as under way, also after a reload, and is not offered again', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会', people: ['王总'], todos: [{ title: '发报价', risk_level: 'L2' }] });
   const { runs } = workOf(site.service.store.account(person.phone));
   await person.open();
@@ -364,7 +381,7 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   interruption.afterEvents = 4;
   const draft = page.getByRole('button', { name: '让 AI 起草这些动作' });
   await expect(draft).toBeVisible();
-  // What became of it is read once the run goes on.
+  // The page reads the runs after the break: they are held back until this test has set the run to "running".
   const line = gate();
   site.service.faults.add({ path: 'agent/runs', method: 'GET', until: line.opened });
   await draft.tap();
@@ -379,14 +396,14 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   await page.reload();
   await expect(working).toBeVisible();
   Object.assign(runs[0]!, { status: 'awaiting_approval', pending_approvals });
-  // Once it is sent, nobody is urged to have it drafted again.
+  // After the mail is sent, the page doesn't ask to have it drafted again.
   await card(page, '发报价').getByRole('button', { name: '确认发送' }).tap();
   const handled = page.getByText('AI 跑过了，没有需要二次确认的重要操作');
   await expect(handled).toBeVisible();
   await page.reload();
   await expect(handled).toBeVisible();
 
-  // What was asked for in the chat comes to whoever waits for it here.
+  // A draft that was asked for in the chat appears here without a reload.
   const answer = gate();
   site.service.faults.add({ path: 'agent/chat/stream', until: answer.opened });
   const asked = page.waitForRequest(/chat\/stream/);
@@ -400,7 +417,7 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   await expect(card(page, '发报价')).toBeVisible();
 });
 
-test('a service that is out of order is never taken for "nothing to confirm"', async ({ page, person, site }) => {
+test('drafts that could not be read are shown as an error with a retry, not as "nothing to confirm"', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
   site.service.faults.add({ path: 'agent/runs', method: 'GET', status: 500, body: '{"ok":false}' });
@@ -412,7 +429,7 @@ test('a service that is out of order is never taken for "nothing to confirm"', a
   await expect(card(page, '报价')).toBeVisible();
 });
 
-test('whatever is tapped and lost, in two tabs, each mail goes out at most once, as it last read, and never once it is refused', async ({
+test('random decisions in two tabs with lost requests: each mail is sent at most once, as last shown, and never after a refusal', async ({
   page, person, site, context,
 }) => {
   test.slow();
@@ -423,18 +440,18 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
   await tabs[1]!.goto('/odalen/app/');
   for (const tab of tabs) await tab.waitForFunction(() => '__kxNavigateTo' in window);
   const answered = tabs.map(watchRequests);
-  /** What the service was told of each draft, also where it never heard it. */
-  const told = new Map<string, Set<boolean>>();
+  /** By draft: the decisions that were requested, even when the request never arrived. */
+  const requested = new Map<string, Set<boolean>>();
   context.on('request', (request) => {
-    const word =
+    const decision =
       request.method() === 'POST' &&
       /approve/.test(request.url()) &&
       (request.postDataJSON() as { approval_id: string; approved: boolean; items?: { approval_id: string; approved: boolean }[] });
-    for (const { approval_id, approved } of word ? (word.items ?? [word]) : [])
-      told.set(approval_id, (told.get(approval_id) ?? new Set()).add(approved));
+    for (const { approval_id, approved } of decision ? (decision.items ?? [decision]) : [])
+      requested.set(approval_id, (requested.get(approval_id) ?? new Set()).add(approved));
   });
-  /** What stood on the card when it was last let go. */
-  const lastSeen = new Map<string, string[]>();
+  /** By draft: the texts on its card at each approval. */
+  const approvedTexts = new Map<string, string[]>();
   let state = 7 + test.info().repeatEachIndex;
   const roll = (sides: number) => (state = (state * 48_271) % 2_147_483_647) % sides;
   const done = { edit: 0, approve: 0, decline: 0, all: 0, hub: 0, open: 0, lose: 0 };
@@ -458,7 +475,7 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
       await frames(tab, roll(3) * 6);
       continue;
     }
-    // One step in the page, so that what is read is what is tapped.
+    // In one call to the page: between two, the card could be drawn anew with another text.
     const tapped = await tab.evaluate(async ([dice, what, text]) => {
       const confirm = () => document.querySelector<HTMLElement>('.kx-cfm-ok')?.click();
       const pause = () => new Promise((resolve) => setTimeout(resolve, 150));
@@ -496,7 +513,7 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
     }, [roll(1000), way, `改 ${step}`] as const);
     if (!tapped) continue;
     done[way]++;
-    if (way === 'approve') lastSeen.set(tapped.id!, [...(lastSeen.get(tapped.id!) ?? []), tapped.text!]);
+    if (way === 'approve') approvedTexts.set(tapped.id!, [...(approvedTexts.get(tapped.id!) ?? []), tapped.text!]);
     await frames(tab, roll(4) * 2);
   }
   site.service.faults.clear();
@@ -506,10 +523,10 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
   expect(sent.length).toBeGreaterThan(5);
   const actions = sent.map(({ subject }) => subject.replace(/^关于/, ''));
   expect(new Set(actions).size, 'each action once').toBe(actions.length);
-  for (const { approvalId, body } of sent) expect(lastSeen.get(approvalId)).toContain(body);
-  expect([...told].filter(([, words]) => words.size > 1), 'nothing is both let go and refused').toEqual([]);
+  for (const { approvalId, body } of sent) expect(approvedTexts.get(approvalId)).toContain(body);
+  expect([...requested].filter(([, decisions]) => decisions.size > 1), 'no draft is both approved and refused').toEqual([]);
 
-  // What the page knows at the end is what the service did.
+  // In the end, the page offers only drafts that still wait, and its stored decisions match what was sent.
   for (const record of ['a', 'b']) {
     await page.evaluate((id) => window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), record);
     await answered[0]!();
@@ -527,5 +544,5 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
       .map((key) => [key.split(' ').at(-1)!, (JSON.parse(localStorage[key] as string) as { state: string }).state] as const),
   );
   const isSent = (id: string) => sent.some(({ approvalId }) => approvalId === id);
-  expect(known.filter(([id, word]) => (word === 'sent') !== isSent(id))).toEqual([]);
+  expect(known.filter(([id, state]) => (state === 'sent') !== isSent(id))).toEqual([]);
 });

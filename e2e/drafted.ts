@@ -1,10 +1,10 @@
 import { workOf } from '../local/service/agent';
 import type { Account } from '../local/service/store';
 
-/** How many there are so far: the ids of drafts count them. */
+/** Number of drafts so far, which is also the id of the last one. */
 export let drafts = 0;
 
-/** A drafted mail; several copies are what several roles make of the same action. */
+/** Adds a drafted mail that waits for approval. With `copies`, several roles have drafted the same one. */
 export function drafted(account: Account, record_id: string, subject: string, copies = 1): void {
   for (let copy = 0; copy < copies; copy++) {
     const id = `${++drafts}`;
