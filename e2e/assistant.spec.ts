@@ -4,17 +4,19 @@ import { interruption } from '../local/service/families/assistant';
 import { speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
-import { answerTo, gate, settle } from './timing';
+import { answerTo, gate, settle, watchRequests } from './timing';
 import { giveVoice, speak } from './voice';
 
 const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
 
 const day = (ahead: number) => new Date(Date.now() + ahead * 86_400_000).toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' });
 
-// What is opened without a network has been fetched before.
+// Screens that are opened without a network must have been fetched before.
 test.use({ fetchesAhead: true });
 
-test('the tab shows what it knew at once, and a lost network takes nothing away', async ({ page, person, site }) => {
+test('without a network, the assistant tab and the todos show stored data at once; new data follows when it returns', async ({
+  page, person, site,
+}) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', owner: '我' }] });
   await person.open();
   await page.waitForFunction(() => localStorage.getItem('od_ag_cache_v1')?.includes('写周报'));
@@ -29,7 +31,7 @@ test('the tab shows what it knew at once, and a lost network takes nothing away'
   });
   console.log(`feed from its snapshot: ${Math.round(ms)} ms`);
   expect(ms).toBeLessThan(1000);
-  // No figure is made up of the little that the device had kept.
+  // The device stores only a few todos: they are listed, but not counted.
   await go(page, 'todohub');
   await page.getByRole('button', { name: '以后' }).tap();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
@@ -41,20 +43,24 @@ test('the tab shows what it knew at once, and a lost network takes nothing away'
   await expect(page.locator('#od-ag-top')).toContainText('写周报');
   await page.reload();
   await expect(page.locator('#od-ag-top')).toContainText('写周报');
-  // What happened meanwhile is there once the network is, without a tap.
+  // New todos appear when the network returns, without a tap.
   person.has({ title: '周二例会', todos: [{ title: '发报价', owner: '我' }] });
   site.service.faults.clear();
   await page.evaluate(() => dispatchEvent(new Event('online')));
   await expect(page.locator('#od-ag-top')).toContainText('发报价');
 });
 
-test('a todo that is done in one place is done everywhere, and can be taken back', async ({ page, person, site }) => {
+test('a ticked todo is done on all screens, can be reopened, and is sent again if the page ends first', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '周一例会', summary: '好', todos: [{ title: '写周报', due: day(0) }, { title: '订会议室', due: day(0) }] });
   await person.open();
   await go(page, 'todohub');
   await page.getByRole('checkbox', { name: '写周报' }).tap();
   await page.getByRole('checkbox', { name: '订会议室' }).tap();
   await expect(page.getByText('今天 0 件')).toBeVisible();
+  // Each todo has its own toast, which comes with the service's reply: the first one's must be gone.
+  const { final } = site.service.store.account(person.phone).records[0]!;
+  await expect.poll(() => final.metadata?.todo_status).toMatchObject({ 0: 'done', 1: 'done' });
+  await settle(page);
   await page.getByRole('button', { name: '撤销' }).tap();
   await expect(page.getByText('今天 1 件')).toBeVisible();
   await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
@@ -74,16 +80,18 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeChecked();
   const room = page.getByRole('checkbox', { name: '订会议室' });
   await expect(room).not.toBeChecked();
-  // On a bad line the phone kills the page before the service has heard of it: nothing is tidied up.
-  const isTold = site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', drop: 'request', delayMs: 3000, times: 1 }).hit;
+  // The page is killed before the service has carried out the change. A killed page removes nothing from its storage.
+  const line = gate();
+  const isSent = site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', drop: 'request', until: line.opened, times: 1 }).hit;
   await room.tap();
-  await isTold;
+  await isSent;
   await page.evaluate(() => (Storage.prototype.removeItem = () => undefined));
   await page.reload();
-  await expect.poll(() => site.service.store.account(person.phone).records[0]!.final.metadata?.todo_status).toMatchObject({ 1: 'done' });
+  line.open();
+  await expect.poll(() => final.metadata?.todo_status).toMatchObject({ 1: 'done' });
 });
 
-test('old todos leave what is due today in reach', async ({ page, person }) => {
+test('the list of today shows five todos first, and the others after a tap', async ({ page, person }) => {
   const old = Array.from({ length: 6 }, (_, index) => ({ title: `旧事${index}`, due: day(-9) }));
   person.has({ title: '周一例会', todos: [...old, { title: '写周报', due: day(0) }] });
   await person.open();
@@ -94,7 +102,7 @@ test('old todos leave what is due today in reach', async ({ page, person }) => {
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
 });
 
-test('a todo that was put off can be taken back, also when the service refuses at first', async ({ page, person, site }) => {
+test('postponing a todo can be undone, also after the first attempt to undo it has failed', async ({ page, person, site }) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
   await person.open();
   await go(page, 'todohub');
@@ -110,7 +118,7 @@ test('a todo that was put off can be taken back, also when the service refuses a
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
 });
 
-test('todos that could not be read are not called none', async ({ page, person, site }) => {
+test('todos that could not be read are shown as an error, not as an empty list', async ({ page, person, site }) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
   site.service.faults.add({ path: 'workspace/todos', status: 502, body: '<h1>502</h1>' });
   await person.open();
@@ -121,7 +129,7 @@ test('todos that could not be read are not called none', async ({ page, person, 
   site.service.faults.clear();
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
-  // A screen that only shows reads again by itself once the network is back.
+  // The list of projects reads again by itself when the network returns.
   site.service.faults.add({ path: 'workspace/projects', status: 502, body: '' });
   await go(page, 'projects');
   await expect(page.getByText('加载失败')).toBeVisible();
@@ -130,7 +138,7 @@ test('todos that could not be read are not called none', async ({ page, person, 
   await expect(page.getByText('还没有项目')).toBeVisible();
 });
 
-test('what belongs to a deleted recording is gone from the assistant at once', async ({ page, person, site }) => {
+test('deleting a recording removes its todos and drafts from the assistant tab at once', async ({ page, person, site }) => {
   person.has(
     { id: 'a', title: '客户会', todos: [{ title: '发报价', due: day(0) }] },
     { id: 'b', title: '周一例会', todos: [{ title: '写周报', due: day(0) }] },
@@ -143,7 +151,7 @@ test('what belongs to a deleted recording is gone from the assistant at once', a
   await expect(matters).toContainText('发报价');
   await page.evaluate(() => window.__kx_app.setActive('a').then(() => window.__kxNavigateTo('summary')));
   await page.waitForFunction(() => 'deleteRecord' in window.__kx_app);
-  // Nobody waits for the service to count anew.
+  // The rows must go before the service has returned a new list.
   const line = gate();
   site.service.faults.add({ path: 'workspace/*', until: line.opened });
   await page.evaluate(() => window.__kx_app.deleteRecord(window.__kx_app.activeRecord!));
@@ -154,7 +162,7 @@ test('what belongs to a deleted recording is gone from the assistant at once', a
   line.open();
 });
 
-test('keys go on from the todo that takes the place of a finished one', async ({ page, person }) => {
+test('after a todo is ticked with the keyboard, the focus moves to the next one', async ({ page, person }) => {
   person.has({ title: '周一例会', todos: ['写周报', '订会议室', '发报价'].map((title) => ({ title, due: day(0) })) });
   await person.open();
   await go(page, 'todohub');
@@ -166,7 +174,7 @@ test('keys go on from the todo that takes the place of a finished one', async ({
   await expect(page.getByRole('checkbox', { name: '发报价' })).toBeFocused();
 });
 
-test('a tap that comes while the list moves up ticks no other todo', async ({ page, person }) => {
+test('a tap just after a ticked todo has left the list does not hit the one that takes its place', async ({ page, person }) => {
   person.has({ title: '周一例会', todos: ['写周报', '订会议室', '发报价', '约王总'].map((title) => ({ title, owner: '我', due: day(0) })) });
   await person.open();
   for (const view of ['todohub', 'agent']) {
@@ -175,17 +183,20 @@ test('a tap that comes while the list moves up ticks no other todo', async ({ pa
     const [first, next] = [boxes.first(), boxes.nth(1)];
     const name = (await first.getAttribute('aria-label'))!;
     const { x, y } = (await next.boundingBox())!;
-    await first.tap();
-    const hit = await page.evaluate(async ([label, left, top]) => {
-      const isShown = () => [...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)].some((one) => one.offsetParent);
-      while (isShown()) await new Promise(requestAnimationFrame);
+    // Begins before the tap and looks at each change, not by frames: taps are ignored only for a moment.
+    const hit = page.evaluate(async ([label, left, top]) => {
+      const isShown = () => [...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)].some((box) => box.offsetParent);
+      await new Promise<void>((resolve) => {
+        new MutationObserver(() => isShown() || resolve()).observe(document.body, { childList: true, subtree: true });
+      });
       return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;
     }, [name, x, y] as const);
-    expect(hit, view).toBeUndefined();
+    await first.tap();
+    expect(await hit, view).toBeUndefined();
   }
 });
 
-test('a hasty hand asks once', async ({ page, person, site }) => {
+test('a question in the chat is asked once, even if it is tapped twice, or again during a slow reply', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await page.clock.install();
   await person.open();
@@ -196,7 +207,7 @@ test('a hasty hand asks once', async ({ page, person, site }) => {
   const { runs } = workOf(site.service.store.account(person.phone));
   expect(runs).toHaveLength(1);
 
-  // Nor does it ask twice after a failure.
+  // A double tap after a failure repeats the failed question once.
   interruption.afterEvents = 2;
   const other = page.getByRole('button', { name: '提取待办' });
   await other.tap();
@@ -208,7 +219,7 @@ test('a hasty hand asks once', async ({ page, person, site }) => {
   await expect(answers).toHaveCount(2);
   expect(runs).toHaveLength(2);
 
-  // Nor does an impatient one while the answer is on its way.
+  // A later tap, while the reply is still awaited.
   const line = gate();
   site.service.faults.add({ path: 'agent/chat/stream', until: line.opened });
   const slow = page.getByRole('button', { name: '谁负责未兑现' });
@@ -221,12 +232,13 @@ test('a hasty hand asks once', async ({ page, person, site }) => {
   await expect(answers).toHaveCount(3);
 });
 
-test('what the assistant has done for an answer is there when the user comes back from the chat', async ({ page, person }) => {
+test('todos that are new after an answer in the chat appear when the user returns to the assistant tab', async ({ page, person }) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
+  const allAnswered = watchRequests(page);
   await person.open();
   await go(page, 'agent');
   await expect(page.locator('#od-ag-top')).toContainText('写周报');
-  await page.waitForLoadState('networkidle');
+  await allAnswered();
   await go(page, 'chat');
   person.has({ title: '周二例会', todos: [{ title: '发报价', due: day(0) }] });
   await page.getByRole('button', { name: '总结风险' }).tap();
@@ -236,7 +248,9 @@ test('what the assistant has done for an answer is there when the user comes bac
   await expect(page.locator('#od-ag-top')).toContainText('发报价', { timeout: 5000 });
 });
 
-test('an answer that breaks off anywhere is finished by a retry, and the work is done once', async ({ page, person, site }) => {
+test('an answer that breaks off after any number of events is completed by a retry, without a second run', async ({
+  page, person, site,
+}) => {
   test.slow();
   person.has({ title: '周一例会', summary: '好' });
   await page.clock.install();
@@ -255,10 +269,10 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
     delete interruption.afterEvents;
     const again = last.getByRole('button', { name: '重试当前问题' });
     if (await again.isVisible()) {
-      // Some write their question once more.
+      // By its button, or by sending the same question again.
       if (asked % 2) await again.tap();
       else {
-        // Sooner, it is a double tap.
+        // Sooner, it would be ignored as a double tap.
         await page.clock.runFor(600);
         await page.getByRole('textbox').fill(`总结 ${asked}`);
         await page.getByRole('textbox').press('Enter');
@@ -270,7 +284,7 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
   }
 });
 
-test('a question asked once more after all its retries have failed is still worked on once', async ({ page, person, site }) => {
+test('a question that is asked again after its last retry has failed starts no second run', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await page.clock.install();
   await person.open();
@@ -279,17 +293,25 @@ test('a question asked once more after all its retries have failed is still work
   interruption.afterEvents = 2;
   const ask = page.getByRole('button', { name: '总结风险' });
   await ask.tap();
-  for (let retries = 0; retries < 2; retries++) await page.getByRole('button', { name: '重试当前问题' }).tap();
+  for (let retries = 0; retries < 2; retries++) {
+    const hasEnded = answerTo(page, /chat\/stream/);
+    await page.getByRole('button', { name: '重试当前问题' }).tap();
+    // The button may stay for a moment, but does nothing until the retry has ended.
+    await hasEnded;
+    await settle(page);
+  }
   await expect(answer).toContainText('已达到本次重试上限');
   delete interruption.afterEvents;
-  // Sooner, it is a double tap.
+  // Sooner, it would be ignored as a double tap.
   await page.clock.runFor(600);
   await ask.tap();
   await expect(answer).toContainText('示例回答');
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
 });
 
-test('questions whose answers the page did not live to see are still there, and each is worked on once', async ({ page, person, site }) => {
+test('questions whose answers were not shown before a reload stay in the chat; asked again, they start no second run', async ({
+  page, person, site,
+}) => {
   person.has({ title: '周一例会' });
   await page.clock.install();
   await person.open();
@@ -310,8 +332,8 @@ test('questions whose answers the page did not live to see are still there, and 
   await expect(page.locator('.kx-chat-user')).toHaveText(['谁负责报价？', '什么时候交？', '谁来讲？']);
   await expect(field).toHaveValue('在哪里');
 
-  // Asked once more by hand, or by its button, it is the same question: nothing is entered or drafted twice.
-  // Sooner, it is a double tap.
+  // Sent again as text, or by its button, a question continues its run: the assistant does nothing twice.
+  // Sooner, it would be ignored as a double tap.
   await page.clock.runFor(600);
   await ask('谁负责报价？');
   await expect(answers.last()).toContainText('你问的是：“谁负责报价？”');
@@ -322,11 +344,15 @@ test('questions whose answers the page did not live to see are still there, and 
   await page.reload();
   await expect(page.locator('.kx-chat-user')).toHaveText(['谁来讲？']);
 
-  // Nor has anybody seen an answer that came while they were elsewhere.
+  // An answer that comes while another screen is shown doesn't count as seen.
+  const line = gate();
+  site.service.faults.add({ path: 'agent/chat/stream', until: line.opened });
   const answered = page.waitForResponse(/chat\/stream/);
   await ask('几点开始？');
   await go(page, 'agent');
+  line.open();
   await (await answered).finished();
+  await settle(page);
   await page.reload();
   await go(page, 'chat');
   await expect(page.locator('.kx-chat-user')).toHaveText(['谁来讲？', '几点开始？']);
@@ -335,7 +361,9 @@ test('questions whose answers the page did not live to see are still there, and 
   expect(runs).toHaveLength(4);
 });
 
-test('of several tabs none loses what another has asked, nor brings back what is answered', async ({ page, person, site, context }) => {
+test('two tabs share the unanswered questions of the chat: none is lost, and answered ones do not return', async ({
+  page, person, site, context,
+}) => {
   person.has({ title: '周一例会' });
   await person.open();
   const tabs = [page, await context.newPage()] as const;
@@ -344,6 +372,8 @@ test('of several tabs none loses what another has asked, nor brings back what is
   const ask = async (tab: Page, question: string) => {
     await tab.getByRole('textbox').fill(question);
     await tab.getByRole('textbox').press('Enter');
+    // The question before may have ended in the same way.
+    await expect(tab.locator('.kx-chat-user').last()).toHaveText(question);
     await expect(tab.locator('.kx-chat-asst').last()).toContainText('回复中断');
   };
   for (const tab of tabs) {
@@ -367,7 +397,7 @@ test('of several tabs none loses what another has asked, nor brings back what is
   await expect(shown).toHaveText(['谁负责报价？', '谁来讲？']);
 });
 
-test('what is said while the key is held stands in the field, to be sent by hand', async ({ page, person }) => {
+test('hold to speak in the chat: the recognized text is put into the field and is not sent', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
@@ -384,7 +414,7 @@ test('what is said while the key is held stands in the field, to be sent by hand
   speech.calm();
 });
 
-test('whoever comes back to years of recordings finds the one that they had opened where it was', async ({ page, person }) => {
+test('back from a recording, a timeline of 900 recordings is at the same position', async ({ page, person }) => {
   const records = Array.from({ length: 900 }, (_, index) => ({
     title: `第 ${index} 次会议`,
     created_at: new Date(Date.now() - index * 86_400_000).toISOString(),
@@ -393,7 +423,7 @@ test('whoever comes back to years of recordings finds the one that they had open
   person.has(...records);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('timeline'));
-  // Days are drawn by the dozen: at first, little stands below this one.
+  // The timeline is drawn in blocks of days: at first, hardly any rows follow this one.
   const row = page.locator('[data-proto-state="timeline"]').getByText('第 382 次会议', { exact: true });
   await row.evaluate((found) => found.scrollIntoView());
   const topOf = async () => (await row.boundingBox())?.y;
@@ -405,13 +435,13 @@ test('whoever comes back to years of recordings finds the one that they had open
   await expect.poll(topOf).toBeCloseTo(top!, -1);
 });
 
-test('a draft leads on to the chat and back, and can be dropped; an edited document outlives a tap beside it', async ({
+test('a draft can be changed in the chat, and refused; a document that is closed unsaved keeps its edited text', async ({
   page, person, site,
 }) => {
   person.has({ id: 'a', title: '客户会', people: ['王总'], summary: '谈了报价' });
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '起草邮件' });
-  // All that this one drafted is decided: it leads nowhere, whatever its status says.
+  // A run without drafts that wait isn't listed, though its status says otherwise.
   workOf(account).runs.push({ ...workOf(account).runs[0]!, id: 'decided', pending_approvals: [] });
   workOf(account).documents.push({ path: 'drafts/报价 1.txt', kind: 'draft_email', content: '你好', mtime: Date.now() });
   await person.open();
@@ -424,13 +454,13 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await expect(page.locator('.kx-chat-user')).toHaveText('继续编辑刚才起草的「客户会」，我想调整一下内容。');
   const toDrafts = page.getByRole('button', { name: '查看待确认' });
   await expect(toDrafts).toBeVisible();
-  // The draft's page may still be fading.
+  // By its class: the draft's page, which may still be fading, has a button of the same name.
   await page.locator('.kx-navback').tap();
-  // The chat has drafted it anew.
+  // The chat has added a second draft.
   await expect(draft).toHaveCount(2);
-  // Whoever has gone on to something else isn't led back to it.
+  // A draft that loads slowly doesn't open over a sheet that was opened since.
   const line = gate();
-  site.service.faults.add({ path: 'agent/runs', method: 'GET', until: line.opened, times: 1 });
+  site.service.faults.add({ path: 'agent/runs', method: 'GET', until: line.opened });
   const late = answerTo(page, /agent\/runs/);
   await draft.first().tap();
   await page.evaluate(() => window.__kx_app._showSheet('别的', '别的'));
@@ -439,7 +469,7 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await settle(page);
   await expect(page.getByRole('dialog')).toHaveCount(1);
   await page.keyboard.press('Escape');
-  // Its recording, open since before, has it no longer either.
+  // The recording, which is already loaded, lists its drafts too, and drops a refused one.
   const inRecording = page.locator('[data-zdt-draftrows] li');
   await go(page, 'summary');
   await expect(inRecording).toHaveCount(2);
@@ -467,7 +497,9 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   expect(workOf(account).documents.at(-1)!.content).toBe('改过');
 });
 
-test('an edit that was not saved is carried into a document that has been written anew', async ({ page, person, site }) => {
+test('an unsaved edit is merged into a document that has been rewritten since; the user decides about conflicts', async ({
+  page, person, site,
+}) => {
   const { documents } = workOf(site.service.store.account(person.phone));
   documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '王总：报价见附件。', mtime: Date.now() });
   await person.open();
@@ -481,13 +513,14 @@ test('an edit that was not saved is carried into a document that has been writte
   await document.tap();
   await expect(text).toHaveValue('李总：报价见附件。周五前有效。');
   await page.getByRole('button', { name: '关闭' }).tap();
-  // Only the user can say what is right here.
+  // Both sides have changed the same word: saving asks which one to keep.
   documents[0]!.content = '陈总：报价见附件。周五前有效。';
   await document.tap();
   await expect(text).toHaveValue('李总：报价见附件。');
   const save = page.getByRole('button', { name: '保存', exact: true });
   await save.tap();
   await page.getByRole('button', { name: '继续编辑' }).tap();
+  await settle(page);
   expect(documents[0]!.content).toBe('陈总：报价见附件。周五前有效。');
   await save.tap();
   await page.getByRole('radio', { name: '别处的：「陈总' }).tap();
@@ -496,9 +529,7 @@ test('an edit that was not saved is carried into a document that has been writte
   expect(documents[0]!.content).toBe('陈总：报价见附件。周五前有效。');
 });
 
-test('a document takes no further words while it is being saved, also after the user has chosen between two versions', async ({
-  page, person, site,
-}) => {
+test('a document cannot be edited while it is being saved, also after a choice between two versions', async ({ page, person, site }) => {
   const { documents } = workOf(site.service.store.account(person.phone));
   documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '王总：你好', mtime: Date.now() });
   await person.open();
@@ -520,7 +551,7 @@ test('a document takes no further words while it is being saved, also after the 
   expect(documents[0]!.content).toBe('李总：你好');
 });
 
-test('words that are added to a document while an earlier version is still being saved stay', async ({ page, person, site }) => {
+test('text that is added to a document while an earlier version is being saved is kept', async ({ page, person, site }) => {
   const { documents } = workOf(site.service.store.account(person.phone));
   documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '你好', mtime: Date.now() });
   await person.open();
@@ -528,10 +559,9 @@ test('words that are added to a document while an earlier version is still being
   const document = page.getByRole('button', { name: '报价.txt' });
   const text = page.getByRole('textbox', { name: '正文' });
   const close = page.getByRole('button', { name: '关闭' });
-  let letGo = () => {};
-  const held = new Promise<void>((resolve) => (letGo = resolve));
+  const line = gate();
   await page.route('**/agent/artifacts/**', async (route) => {
-    if (route.request().method() === 'PUT') await held;
+    if (route.request().method() === 'PUT') await line.opened;
     await route.continue();
   });
   await document.tap();
@@ -540,7 +570,7 @@ test('words that are added to a document while an earlier version is still being
   await close.tap();
   await document.tap();
   await text.fill('王总：你好。周五见');
-  letGo();
+  line.open();
   await expect(page.getByText('保存成功')).toBeVisible();
   await close.tap();
   await document.tap();
