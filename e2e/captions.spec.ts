@@ -1,8 +1,9 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
+import { settle } from './timing';
 
-/** Counts what a capture may leave behind. */
+/** Gives a function that counts the live microphone tracks and the open audio contexts. */
 async function watchAudio(page: Page): Promise<() => Promise<{ tracks: number; contexts: number }>> {
   await page.addInitScript(() => {
     const tracks: MediaStreamTrack[] = [];
@@ -37,7 +38,7 @@ const start = (page: Page) => page.evaluate(() => window.kxStreamASR.start());
 const stop = (page: Page) => page.evaluate(() => window.kxStreamASR.stop());
 const finalText = (page: Page) => page.evaluate(() => window.kxStreamASR._state.finalText);
 
-test('five lost connections cost no confirmed text', async ({ page, person }) => {
+test('captions keep their confirmed text when the connection is lost five times', async ({ page, person }) => {
   test.setTimeout(60_000);
   await person.open();
   await start(page);
@@ -53,8 +54,8 @@ test('five lost connections cost no confirmed text', async ({ page, person }) =>
   expect((await stop(page)).startsWith(confirmed)).toBe(true);
 });
 
-test('sentences are put together as each language writes them', async ({ page, person }) => {
-  // Only what is said here.
+test('captions join English sentences with a space, and Chinese ones without', async ({ page, person }) => {
+  // Without this, the recogniser of the local service would add sentences of its own.
   speech.tones = true;
   await person.open();
   await start(page);
@@ -74,7 +75,7 @@ test('sentences are put together as each language writes them', async ({ page, p
   await stop(page);
 });
 
-test('a stop at any moment of the start leaves nothing open', async ({ page, person }) => {
+test('captions that are stopped while they start leave no microphone, audio context or connection open', async ({ page, person }) => {
   const open = await watchAudio(page);
   await person.open();
   for (const wait of [0, 1, 3, 8, 20, 50, 120, 400]) {
@@ -88,10 +89,12 @@ test('a stop at any moment of the start leaves nothing open', async ({ page, per
   await expect.poll(openSockets).toBe(0);
 });
 
-test('the last words of one recording stay out of the next', async ({ page, person }) => {
+test('captions that start again right after a stop do not contain the last words from before', async ({ page, person }) => {
   await person.open();
   await start(page);
   await expect.poll(() => page.evaluate(() => window.kxStreamASR.text())).not.toBe('');
+  // The next connection recognises nothing by itself, however long the end of this one takes.
+  speech.tones = true;
   const [first, second] = await page.evaluate(async () => {
     const stopped = window.kxStreamASR.stop();
     await window.kxStreamASR.start();
@@ -102,7 +105,7 @@ test('the last words of one recording stay out of the next', async ({ page, pers
   await stop(page);
 });
 
-test('refused captions say so, come back later and never disturb the recording', async ({ page, person, site }) => {
+test('captions that the service refuses show a notice and return later, while the recording goes on', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'records/asr-stream', times: 2 });
   await page.getByRole('button', { name: '开始录音' }).first().tap();
@@ -117,21 +120,20 @@ test('refused captions say so, come back later and never disturb the recording',
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('inside the shell the phone is heard and the card is not', async ({ page, person }) => {
+test('captions in the shell are made from the sound of the phone, not from that of the recording card', async ({ page, person }) => {
   await person.openInShell();
-  const text = await page.evaluate(async () => {
-    await window.kxStreamASR.start({ native: true });
-    const speak = async (source: string | undefined, byteCount: number) => {
-      const pcmBase64 = btoa('\0'.repeat(byteCount));
-      for (let frame = 0; frame < 20; frame++) {
-        window.dispatchEvent(new CustomEvent('kestro-native-pcm', { detail: { pcmBase64, source, sampleRate: 16_000 } }));
-        await new Promise((resolve) => setTimeout(resolve, 20));
-      }
-      await new Promise((resolve) => setTimeout(resolve, 200));
-      return window.kxStreamASR.text();
-    };
-    return { card: await speak('pen', 3200), phone: await speak(undefined, 3201) };
-  });
-  expect(text).toMatchObject({ card: '' });
-  expect(text.phone).not.toBe('');
+  await page.evaluate(() => window.kxStreamASR.start({ native: true }));
+  const send = (source: string | undefined, byteCount: number) => page.evaluate(async ([from, bytes]) => {
+    const pcmBase64 = btoa('\0'.repeat(bytes));
+    for (let frame = 0; frame < 20; frame++) {
+      window.dispatchEvent(new CustomEvent('kestro-native-pcm', { detail: { pcmBase64, source: from, sampleRate: 16_000 } }));
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  }, [source, byteCount] as const);
+  const text = () => page.evaluate(() => window.kxStreamASR.text());
+  await send('pen', 3200);
+  await settle(page);
+  expect(await text()).toBe('');
+  await send(undefined, 3201);
+  await expect.poll(text).not.toBe('');
 });

@@ -4,7 +4,7 @@ import { meeting } from './meeting';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
 
-// What a person does with the minutes of a recording: read them in another language, hand them on, object to them.
+// The minutes of a recording: exports, translations, and reports of content.
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
@@ -13,10 +13,10 @@ const open = async (page: Page, title: string) => {
 const tab = (page: Page, name: string) => page.getByRole('tab', { name }).tap();
 const dialog = (page: Page) => page.locator('[data-kx-overlay="exportsheet"]');
 const contentOf = async (download: Download) => readFile(await download.path(), 'utf8');
-const asHex = (text: string) => [...text].map((one) => one.charCodeAt(0).toString(16).padStart(4, '0')).join('');
+const asHex = (text: string) => [...text].map((letter) => letter.charCodeAt(0).toString(16).padStart(4, '0')).join('');
 
 for (const [place, saved] of [['a browser', '已保存'], ['the shell', '已保存到手机']] as const) {
-  test(`in ${place} the minutes become a PDF, Markdown or subtitles`, async ({ page, person }) => {
+  test(`in ${place}, minutes can be exported as PDF, Markdown and subtitles`, async ({ page, person }) => {
     person.has({ ...meeting(3000), id: 'a', title: '周会 3/4', duration_sec: 60 });
     await (place === 'the shell' ? person.openInShell() : person.open());
     await open(page, '周会 3/4');
@@ -41,7 +41,7 @@ for (const [place, saved] of [['a browser', '已保存'], ['the shell', '已保�
   });
 }
 
-test('on a slow line a second tap opens no second sheet', async ({ page, person }) => {
+test('tapping "export" twice while its sheet is still loading opens one sheet', async ({ page, person }) => {
   person.has({ ...meeting(5), title: '会' });
   const line = gate();
   await page.route(/export-sheet-[^/]*\.js/, (route) => line.opened.then(() => route.continue()));
@@ -54,7 +54,9 @@ test('on a slow line a second tap opens no second sheet', async ({ page, person 
   await expect(dialog(page)).toHaveCount(0);
 });
 
-test('an export that fails says why and can be tried again; a refused file stays in reach', async ({ page, person, site }) => {
+test('a failed export shows the reason and can be retried; so can saving a file that the phone has refused', async ({
+  page, person, site,
+}) => {
   person.has({ ...meeting(5), title: '会' });
   await person.openInShell();
   await open(page, '会');
@@ -65,7 +67,7 @@ test('an export that fails says why and can be tried again; a refused file stays
   await expect(dialog(page).getByRole('alert')).toHaveText('网络不稳，导出没成功，请重试');
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('服务暂时不可用（503），请重试');
-  // By the phone's clock the token still holds.
+  // The service refuses the access token before it expires by the phone's clock: the export has to renew it.
   site.service.store.expireAccess(person.phone);
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page)).toContainText('会.pdf');
@@ -83,7 +85,7 @@ test('an export that fails says why and can be tried again; a refused file stays
   await expect(page.locator('#kx-toast')).toContainText('已保存到手机「会.pdf」');
 });
 
-test('a long document is finished behind the user, and fetched from the messages after a restart', async ({ page, person, site }) => {
+test('a long export is made in the background, and can be downloaded from the messages after a reload', async ({ page, person, site }) => {
   person.has({ ...meeting(50), id: 'long', title: '长会', duration_sec: 7200 });
   await person.open();
   await open(page, '长会');
@@ -104,25 +106,26 @@ test('a long document is finished behind the user, and fetched from the messages
   expect(await contentOf(download)).toContain(asHex('会议确认了新版本的进度'));
   await expect(page.locator('#kx-toast')).toHaveText('已下载 PDF');
 
-  // Its place has run out: the same document is made anew.
+  // The address of the file has expired: a tap on the message has the file made again.
   const [job] = site.service.store.account(person.phone).shelves.exports as { file: string }[];
   job!.file = 'other';
   await page.locator('.kx-msg-item', { hasText: '取件' }).tap();
   await expect(page.locator('#kx-toast')).toHaveText('已刷新导出 · 完成后重新通知取件');
 
-  // An address outside the service is never asked, and a name is never a path.
+  // An address outside the service is never requested.
   const messages = site.service.store.account(person.phone).shelves.notifications as { payload?: object }[];
-  messages.find(({ payload }) => payload)!.payload = { url: '//elsewhere.example/x.pdf', filename: 'x.pdf' };
+  // The oldest one, for the new file may have been announced by now.
+  messages.filter(({ payload }) => payload).at(-1)!.payload = { url: '//elsewhere.example/x.pdf', filename: 'x.pdf' };
   await page.getByRole('button', { name: '关闭' }).tap();
   await page.getByRole('button', { name: '消息' }).first().tap();
-  const asked: string[] = [];
-  page.on('request', (request) => asked.push(request.url()));
+  const requested: string[] = [];
+  page.on('request', (request) => requested.push(request.url()));
   await page.locator('.kx-msg-item', { hasText: '取件' }).last().tap();
   await expect(page.locator('#kx-toast')).toHaveText('下载失败，请稍后重试');
-  expect(asked.filter((url) => url.includes('elsewhere'))).toEqual([]);
+  expect(requested.filter((url) => url.includes('elsewhere'))).toEqual([]);
 });
 
-test('a document that failed is made again with one tap; when that is refused, its recording opens', async ({ page, person, site }) => {
+test('a tap on the message of a failed export starts it again; if that is refused, the recording opens', async ({ page, person, site }) => {
   person.has({ ...meeting(5), id: 'long', title: '长会', duration_sec: 7200 });
   const { shelves } = site.service.store.account(person.phone);
   const failed = (id: string, job_id: string) => ({
@@ -146,7 +149,9 @@ test('a document that failed is made again with one tap; when that is refused, i
   expect(site.service.log.filter(({ path }) => path === 'exports/job/retry')).toHaveLength(1);
 });
 
-test('a recording is read in English and back, with nothing of it lost', async ({ page, person, site }) => {
+test('a recording can be shown in English, with its exports and search, and in Chinese again without a difference', async ({
+  page, person, site,
+}) => {
   const record = meeting(20);
   person.has(
     { ...record, id: 'a', title: '周会', metadata: { ...record.metadata, audio_path: 'a' } },
@@ -169,19 +174,19 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await expect(body).toContainText('[en] 先修弱网重复提交');
   await expect(page.locator('[data-zdt-chrows]')).toContainText('[en] 我们先看一下');
   await expect(page.locator('.kx-mindmap-svg title').last()).toHaveText('[en] 新版本进度与发布安排');
-  // A screen reader takes the voice of another language.
+  // Screen readers choose their voice by this attribute.
   for (const translated of ['[data-zttodo] .t', '[data-zdt-chrows] .t', '.kx-mindmap-svg']) {
     await expect(page.locator(translated).first()).toHaveAttribute('lang', 'en');
   }
 
-  // A file is in the language that is read, though the service hadn't taken in the choice.
+  // The service writes files in the language that it has stored: the choice, which it has refused, is sent again before.
   const make = async () => {
     await page.getByRole('button', { name: '导出' }).tap();
     await page.getByRole('radio', { name: 'Markdown' }).tap();
     await page.getByRole('button', { name: '导出并分享' }).tap();
     await expect(page.getByRole('button', { name: '保存' })).toBeVisible();
   };
-  // Refused again, it can only be told.
+  // Refused again: a toast warns that the file may be in the other language.
   site.service.faults.add({ path: 'records/a/view-lang', status: 500, times: 1 });
   await make();
   await expect(page.locator('#kx-toast')).toHaveText('显示语言没能同步，文件可能是原来的语言');
@@ -191,7 +196,7 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await page.getByRole('button', { name: '保存' }).tap();
   expect(await contentOf(await download)).toContain('[en] 会议确认了');
 
-  // Its sentences lead to their words, which are searched in both languages.
+  // A sentence of the minutes leads to its source in the transcript, which is searched in both languages.
   await page.getByRole('button', { name: '查看原文' }).nth(1).tap();
   await page.locator('[data-zdt="tracesrc"]').tap();
   await expect(page.locator('[aria-current]')).toHaveText('弱网下会重复提交，测试那边已经能稳定复现了。');
@@ -199,7 +204,7 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await page.getByPlaceholder('搜索转写').fill('[EN] 可以');
   await expect(page.getByText('3条')).toBeVisible();
 
-  // Another recording stays as it is.
+  // The choice holds for this recording only.
   const back = page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' });
   await back.tap();
   await open(page, '乙会');
@@ -212,11 +217,11 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('[en] 周会');
   await choose('English', '中文');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('周会');
-  expect(await body.innerText()).toBe(before);
+  await expect.poll(() => body.innerText()).toBe(before);
   await expect.poll(() => site.service.shownRecords(person.phone)[0]!.metadata!.view_lang).toBe('zh');
 });
 
-test('minutes that were written anew are translated anew', async ({ page, person, site }) => {
+test('minutes that are generated again are also translated again', async ({ page, person, site }) => {
   const translations = { en: { title: 'Weekly', summary: 'Old minutes.' } };
   person.has({ id: 'a', title: '周会', summary: '旧的纪要。', transcript: '旧的话。', metadata: { view_lang: 'en', translations } });
   await person.open();
@@ -229,38 +234,43 @@ test('minutes that were written anew are translated anew', async ({ page, person
   await expect(summary).toContainText('[en] 新的话。');
 });
 
-test('a translation that fails leaves the recording as it was, and is asked for once', async ({ page, person, site }) => {
+test('after a failed translation, the recording is shown in Chinese again, and no second request follows', async ({
+  page, person, site,
+}) => {
   person.has({ ...meeting(5), id: 'a', title: '周会' });
   await person.open();
   await open(page, '周会');
   site.service.faults.add({ path: 'records/a/translate', status: 500, delayMs: 300 });
-  const from = site.service.log.length;
+  const requests: string[] = [];
+  page.on('request', (request) => request.url().endsWith('/records/a/translate') && requests.push(request.method()));
   await page.getByRole('button', { name: '显示语言：中文' }).tap();
   await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
   await expect(page.getByText('翻译失败，已恢复中文')).toBeVisible();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('周会');
   await expect(page.getByRole('button', { name: '显示语言：中文' })).toBeVisible();
-  expect(site.service.log.slice(from).filter(({ path }) => path === 'records/a/translate')).toHaveLength(1);
+  await settle(page);
+  expect(requests).toEqual(['POST']);
 });
 
-test('hours of words may take minutes to translate', async ({ page, person }) => {
+test('a long transcript may take two minutes to translate', async ({ page, person }) => {
   person.has({ ...meeting(5), id: 'a', title: '周会' });
   await person.open();
   await open(page, '周会');
-  let answer = () => {};
-  const isTranslated = new Promise<void>((resolve) => (answer = resolve));
-  await page.route('**/transcript-translate', (route) => isTranslated.then(() => route.continue()));
+  const line = gate();
+  await page.route('**/transcript-translate', (route) => line.opened.then(() => route.continue()));
   await page.clock.install();
   const asked = page.waitForRequest('**/transcript-translate');
   await page.getByRole('button', { name: '显示语言：中文' }).tap();
   await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
   await asked;
   await page.clock.runFor(120_000);
-  answer();
+  line.open();
   await expect(page.getByText('已切换至 English')).toBeVisible();
 });
 
-test('where one side of a foreign recording could not be translated, both stand as they were', async ({ page, person, site }) => {
+test('if the transcript of a foreign recording cannot be translated, its minutes are shown in the original too', async ({
+  page, person, site,
+}) => {
   const segments = [{ text: 'We ship next Monday.', speaker: 'A', start_sec: 0 }];
   person.has(
     { id: 'a', title: 'Weekly', summary: '下周一发布。', transcript: segments[0]!.text, segments },
@@ -280,22 +290,21 @@ test('where one side of a foreign recording could not be translated, both stand 
   await expect(page.locator('.z-para')).not.toContainText('[');
   await expect.poll(() => site.service.shownRecords(person.phone).find(({ id }) => id === 'a')!.metadata?.view_lang).toBeUndefined();
 
-  // Whoever reads another recording meanwhile isn't told.
+  // The end of a translation isn't reported while another recording is open.
   site.service.faults.clear();
-  let answer = () => {};
-  const isElsewhere = new Promise<void>((resolve) => (answer = resolve));
-  await page.route('**/transcript-translate', (route) => isElsewhere.then(() => route.continue()));
+  const line = gate();
+  await page.route('**/transcript-translate', (route) => line.opened.then(() => route.continue()));
   await choose('日本語');
   const translated = page.waitForResponse(/transcript-translate/);
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '乙会');
-  answer();
+  line.open();
   await (await translated).finished();
   await settle(page);
   await expect(page.getByText('已切换至')).toHaveCount(0);
 });
 
-test('a recording that has only captions is read in Chinese again, too', async ({ page, person }) => {
+test('a recording that has only a transcript can be switched from English back to Chinese', async ({ page, person }) => {
   person.has({ id: 'a', title: '会', transcript: '第一段话\n第二段话', metadata: { view_lang: 'en' } });
   await person.open();
   await page.locator('.phone-rec-list').getByText('会', { exact: true }).tap();
@@ -307,7 +316,9 @@ test('a recording that has only captions is read in Chinese again, too', async (
   await expect(title).toHaveText('会');
 });
 
-test('content is reported with its reason, once', async ({ page, person, site }) => {
+test('a report of content is sent once with its reason; if it fails after the sheet was closed, a toast says so', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '会', summary: '好' });
   await person.open();
   await open(page, '会');
@@ -324,7 +335,7 @@ test('content is reported with its reason, once', async ({ page, person, site })
   await expect(page.getByText('举报已提交').last()).toBeVisible();
   expect(site.service.store.account(person.phone).shelves.reports).toEqual([{ ref_id: 'a', reason: '【不实信息】数字不对', scene: 'record' }]);
 
-  // Closed before it was refused.
+  // The sheet is closed before the service refuses the report.
   const line = gate();
   site.service.faults.add({ path: 'reports', status: 500, until: line.opened });
   await page.getByRole('button', { name: '更多' }).tap();
@@ -335,7 +346,7 @@ test('content is reported with its reason, once', async ({ page, person, site })
   await expect(page.locator('#kx-toast')).toContainText('提交没成功');
 });
 
-test('an archived conversation shows what came of it and both languages', async ({ page, person }) => {
+test('an archived conversation shows its agreements and todos, and its text in both languages', async ({ page, person }) => {
   person.has({
     id: 't',
     title: '和供应商的对话',

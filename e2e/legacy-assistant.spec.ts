@@ -3,7 +3,9 @@ import { interruption } from '../local/service/families/assistant';
 import { showLegacy } from './legacy';
 import { expect, test } from './site';
 
-test('the earlier home sums up what waits and leads there; a failed read can be repeated', async ({ page, person, site }) => {
+test('the legacy home of the assistant counts drafts and todos, and leads to the drafts; a failed read can be retried', async ({
+  page, person, site,
+}) => {
   person.has({ title: '报价会', summary: '好', todos: [{ title: '发报价', risk_level: 'L2' }, '订会议室'] });
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '整理并起草邮件', record: account.records[0]!.final });
@@ -27,7 +29,9 @@ test('the earlier home sums up what waits and leads there; a failed read can be 
   await expect(page.locator('.kx-chat-asst')).toContainText('进展、决策、待办、风险');
 });
 
-test('the archive shows what was made by tab, with spoken dates on their days', async ({ page, person, site }) => {
+test('the legacy archive lists documents, projects and events; an event with a spoken date is under its day', async ({
+  page, person, site,
+}) => {
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '整理' });
   const work = workOf(account);
@@ -56,7 +60,7 @@ test('the archive shows what was made by tab, with spoken dates on their days', 
   await expect(hub.getByRole('tab', { name: '日历' })).toHaveText('日历 · 2');
 });
 
-test('the dashboard works on all recordings at once and shows what was done', async ({ page, person }) => {
+test('the legacy dashboard runs actions on all recordings, and shows their steps and documents', async ({ page, person }) => {
   person.has(
     { title: '报价会', summary: '先报价', todos: [{ title: '发报价', risk_level: 'L2' }, '订会议室'] },
     { title: '周会', summary: '好', todos: [{ title: '同步小林', risk_level: 'L1' }] },
@@ -76,7 +80,7 @@ test('the dashboard works on all recordings at once and shows what was done', as
   const sheet = page.getByRole('dialog');
   await expect(sheet).toHaveCount(1);
   await expect(sheet).toContainText('L0 批量执行 · 1 条待办（来自 1 段录音）');
-  // While its text grows, the sheet moves its rows.
+  // The rows of the sheet move until its text is complete.
   const isDone = () => expect(sheet.locator('header')).toContainText('完成');
   await isDone();
   await sheet.getByRole('button', { name: 'search_memory' }).tap();
@@ -91,9 +95,7 @@ test('the dashboard works on all recordings at once and shows what was done', as
   await expect(page.locator('.document-sheet')).toContainText('周会');
 });
 
-test('scripts outside the page have the assistant work on recordings, hear what came of it, and show a step of a run', async ({
-  page, person,
-}) => {
+test('operations for outside scripts start a run on recordings, return its result, and show one of its steps', async ({ page, person }) => {
   person.has({ id: 'a', title: '周会' });
   await person.open();
   await page.waitForFunction(() => '_streamCrossAction' in window.__kx_app);
@@ -118,7 +120,7 @@ test('scripts outside the page have the assistant work on recordings, hear what 
   await expect(page.locator('.step-sheet')).toContainText(/write_note[^]*"title": "周会"[^]*写好了/);
 });
 
-test('a cross-recording action that the service refuses says so', async ({ page, person, site }) => {
+test('an action on all recordings that the service refuses shows an error', async ({ page, person, site }) => {
   person.has({ title: '周会' });
   await person.open();
   await page.waitForFunction(() => 'launchWeeklyReport' in window.__kx_app);
@@ -127,7 +129,9 @@ test('a cross-recording action that the service refuses says so', async ({ page,
   await expect(page.getByRole('dialog')).toContainText('启动失败');
 });
 
-test('a role works on the open recording, is asked further, and what it drafts is approved in place', async ({ page, person, site }) => {
+test('legacy roles: a run on the open recording can be continued with an instruction, and its drafts approved in place', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '报价会', summary: '先报价', people: ['王总'], todos: [{ title: '发报价', risk_level: 'L2' }] });
   await person.open();
   await page.evaluate(() => window.__kx_app.setActive('a'));
@@ -138,7 +142,7 @@ test('a role works on the open recording, is asked further, and what it drafts i
   const pane = board.locator('[data-agent-role-pane]');
   await board.getByText('对单条录音做精细处理').tap();
 
-  // The service has begun, but no answer came through: the next try finds the run and begins no other.
+  // Only the replies are lost: the next try finds the run and starts no second one.
   await page.route('**/agent/runs**', async (route) => {
     if (route.request().method() === 'POST') await route.fetch();
     await route.abort();
@@ -150,7 +154,7 @@ test('a role works on the open recording, is asked further, and what it drafts i
   await draft.tap();
   await expect(pane).toContainText('等待批准');
   expect(runs()).toBe(1);
-  // Broken off half-way, it is found at once.
+  // The stream of the next run breaks off: the page finds the run without another tap.
   interruption.afterEvents = 3;
   await board.getByRole('button', { name: '运营', exact: true }).tap();
   await expect(pane).toContainText('完成');
@@ -158,7 +162,7 @@ test('a role works on the open recording, is asked further, and what it drafts i
   expect(runs()).toBe(2);
   await board.getByRole('button', { name: 'PM', exact: true }).tap();
   await pane.getByRole('textbox', { name: '追问 AI' }).fill('改短一点');
-  // The run goes on, though the answer is lost: it isn't asked twice.
+  // Only the reply to the instruction is lost: it isn't sent twice.
   site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'reply', times: 1 });
   await pane.getByRole('button', { name: '发送' }).tap();
   await expect(pane).toContainText('你的追问');
@@ -174,7 +178,7 @@ test('a role works on the open recording, is asked further, and what it drafts i
 
   await expect(pane.locator('.kx-run-hero')).toContainText('完成');
 
-  // Refused before it began: once without the stream, then the user may try again.
+  // The service refuses the run, with and without a stream: the user may try again.
   site.service.faults.add({ path: 'agent/runs/stream', status: 500 });
   site.service.faults.add({ path: 'agent/runs', status: 500 });
   await board.getByRole('button', { name: 'Dev', exact: true }).tap();

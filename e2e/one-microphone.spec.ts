@@ -9,7 +9,7 @@ import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
-/** How often the page has asked for a microphone, and how many it has open. */
+/** Gives a function that returns how often the page has opened a microphone, and how many are open now. */
 async function countMicrophones(page: Page) {
   await page.addInitScript(() => {
     const streams: MediaStream[] = [];
@@ -24,7 +24,7 @@ async function countMicrophones(page: Page) {
   return () => page.evaluate(() => (window as unknown as { microphones(): [number, number] }).microphones());
 }
 
-/** As on some phones, only the newest microphone hears anything. */
+/** Imitates phones on which a new microphone mutes the one before. */
 const silenceOlder = (page: Page) => page.addInitScript(() => {
   const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   let older: MediaStream | undefined;
@@ -37,7 +37,7 @@ const silenceOlder = (page: Page) => page.addInitScript(() => {
 
 const go = (page: Page, screen: string) => page.evaluate((name) => window.__kxNavigateTo(name), screen);
 
-test('while a recording runs, dictation and interpretation hear through its microphone, which the last of them closes', async ({
+test('dictation and interpretation share the microphone of a running recording; the last of them closes it', async ({
   page, person, site,
 }) => {
   speech.tones = true;
@@ -52,7 +52,7 @@ test('while a recording runs, dictation and interpretation hear through its micr
   await speak(page, [1, 2]);
   await page.keyboard.up('Enter');
   await expect(page.locator('#od-tt-in')).toHaveValue('一二');
-  // Nobody in the meeting wants to hear that by itself.
+  // During a recording, translations aren't read aloud by themselves.
   const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
   const readBefore = read();
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二');
@@ -63,7 +63,7 @@ test('while a recording runs, dictation and interpretation hear through its micr
   await expect(page.locator('.od-ears')).toBeVisible();
   await speak(page, [3, 4]);
   await expect(page.locator('#od-ls-flow')).toContainText('three four');
-  // Ended by its notification, the recording leaves the lecture its ears.
+  // The recording is ended from its notification: the interpretation goes on hearing.
   await page.evaluate(() => window.__recActionHandler('finish'));
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   await speak(page, [5, 6]);
@@ -73,7 +73,9 @@ test('while a recording runs, dictation and interpretation hear through its micr
   await expect.poll(microphones).toEqual([1, 0]);
 });
 
-test('while the shell records, a lecture hears what the shell hears', async ({ page, person }) => {
+test('while the shell records, a lecture is interpreted from the sound of the shell, without a microphone of its own', async ({
+  page, person,
+}) => {
   const microphones = await countMicrophones(page);
   await person.openInShell();
   await record(page, 1);
@@ -85,7 +87,7 @@ test('while the shell records, a lecture hears what the shell hears', async ({ p
   await control(page, 'done').tap();
 });
 
-test('a conversation takes the headset’s voice link from no recording, whether it comes before or after', async ({ page, person }) => {
+test('a conversation uses the voice link of a headset, but never during a recording', async ({ page, person }) => {
   speech.openingMs = 20_000;
   await page.addInitScript(() => {
     const calls: string[] = [];
@@ -96,6 +98,7 @@ test('a conversation takes the headset’s voice link from no recording, whether
     };
     Object.assign(window, { voiceLink: () => calls });
   });
+  /** The calls that have opened and closed the voice link. */
   const voiceLink = () => page.evaluate(() => (window as unknown as { voiceLink(): string[] }).voiceLink());
   await person.open();
   const talk = async () => {
@@ -103,13 +106,13 @@ test('a conversation takes the headset’s voice link from no recording, whether
     await page.locator('[data-hk=me]').focus();
     await page.keyboard.down('Enter');
     await expect(page.getByText('🎧 耳塞')).toBeVisible();
-    // Held for less, the key was tapped by mistake.
+    // A shorter press counts as a tap by mistake.
     await moveClock(page, 600);
     await page.keyboard.up('Enter');
   };
   await talk();
   expect(await voiceLink()).toEqual(['start']);
-  // Its last words are still awaited.
+  // The link is closed at once, although the last words of the conversation are still awaited.
   await go(page, 'rec');
   await expect.poll(voiceLink, { timeout: 3000 }).toEqual(['start', 'stop']);
   await record(page, 1);
@@ -119,28 +122,28 @@ test('a conversation takes the headset’s voice link from no recording, whether
   expect(await voiceLink()).toEqual(['start', 'stop']);
 });
 
-test('every screen says that a call has the microphone', async ({ page, person }) => {
+test('while a phone call mutes a recording, all screens show that it is paused', async ({ page, person }) => {
   await person.open();
   await record(page, 1);
   await go(page, 'rec');
-  const hold = (muted: boolean) => page.evaluate((value) => {
+  const mute = (muted: boolean) => page.evaluate((value) => {
     const [track] = window.__kx_app._micStream!.getAudioTracks();
     Object.defineProperty(track, 'muted', { value, configurable: true });
     track!.dispatchEvent(new Event(value ? 'mute' : 'unmute'));
   }, muted);
-  const said = page.locator('#kxRecLabel');
-  await hold(true);
+  const label = page.locator('#kxRecLabel');
+  await mute(true);
   const state = page.locator('.kx-s11-live-state');
-  await expect(said).toContainText('录音已被系统暂停');
+  await expect(label).toContainText('录音已被系统暂停');
   await expect(state).toHaveText('已被系统暂停');
-  await hold(false);
-  await expect(said).toContainText('正在录音');
+  await mute(false);
+  await expect(label).toContainText('正在录音');
   await expect(state).toHaveText('录音中');
   await go(page, 'transcript');
   await control(page, 'done').tap();
 });
 
-test('whatever listens beside it, a recording has sound in every second, also on phones that silence older microphones', async ({
+test('a recording has sound in every second while other features listen, even on phones that mute older microphones', async ({
   page,
   person,
   site,
@@ -164,16 +167,16 @@ test('whatever listens beside it, a recording has sound in every second, also on
   await expect.poll(saved).toBeTruthy();
   const loudest = await loudestOf(page, saved()!);
   expect(loudest.length).toBeGreaterThan(3);
-  // The stand-in for a microphone beeps once a second.
+  // The browser's fake microphone beeps once a second.
   expect(Math.min(...loudest)).toBeGreaterThan(0.1);
 });
 
-test('where the shell passes no sound on, captions hear through the page, and dictation beside them', async ({ page, person }) => {
+test('if the shell passes no sound to the page, captions and dictation share one microphone of the page', async ({ page, person }) => {
   const microphones = await countMicrophones(page);
   await person.openInShell();
   await page.evaluate(() => (window.KestroNative!.nativePcmStream = false));
   await record(page, 1);
-  // The stand-in's own, and the page's.
+  // One of the local shell, and one of the page.
   await expect.poll(microphones).toEqual([2, 2]);
   await go(page, 'talk-text');
   await page.locator('.od-txtop').focus();

@@ -5,7 +5,7 @@ import { giveVoice, keepSilent, reachWord, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
-test('a slow connection and cuts in mid-sentence cost no word, and none comes twice', async ({ page, person }) => {
+test('captions neither lose nor repeat a word when a slow connection breaks in mid-sentence', async ({ page, person }) => {
   test.setTimeout(60_000);
   Object.assign(speech, { tones: true, openingMs: 800, finalMs: 200 });
   await giveVoice(page);
