@@ -23,7 +23,7 @@ async function openConversation(page: Page) {
   };
   return {
     press,
-    /** Holds the first key, and says the first words once they are heard. The key stays held. */
+    /** Holds the user's own key, and says three words once the microphone is open. The key stays held. */
     async begin() {
       await press('me');
       await expect(page.locator('.hears')).toBeVisible();
@@ -36,7 +36,10 @@ async function openConversation(page: Page) {
   };
 }
 
-/** The service gets what the microphone gave while a key was held, and then until an empty piece tells that nothing is left. */
+/**
+ * Counts the audio that the service has to receive: all that the microphone delivers while a key is held, and after its
+ * release until an empty frame marks the end.
+ */
 async function countFrames(page: Page) {
   await page.addInitScript(() => {
     const counts = { held: 0, samples: 0 };
@@ -64,7 +67,7 @@ async function countFrames(page: Page) {
   return () => page.evaluate(() => (window as unknown as { counts: { held: number; samples: number } }).counts);
 }
 
-test('fifty quick changes of speaker over a slow line lose no piece of sound and no word', async ({ page, person }) => {
+test('fifty quick changes of speaker on a slow connection lose no audio and no word', async ({ page, person }) => {
   test.setTimeout(180_000);
   Object.assign(speech, { tones: true, openingMs: 800, finalMs: 200, keeps: true });
   await giveVoice(page);
@@ -89,7 +92,7 @@ test('fifty quick changes of speaker over a slow line lose no piece of sound and
   expect(frames.reduce((sum, { length }) => sum + length / 2, 0)).toBe(samples);
 });
 
-test('a conversation through ten cuts keeps every word once, and is saved as it was shown', async ({ page, person, site }) => {
+test('a conversation with ten lost connections is shown and saved with every word once', async ({ page, person, site }) => {
   test.setTimeout(180_000);
   Object.assign(speech, { tones: true, finalMs: 200 });
   await giveVoice(page);
@@ -119,7 +122,7 @@ test('a conversation through ten cuts keeps every word once, and is saved as it 
   expect(record!.summary).toContain(said[0]);
 });
 
-test('who presses the other key takes the word, though the first finger is still down', async ({ page, person }) => {
+test('pressing the other key changes the speaker, though the first key is still held', async ({ page, person }) => {
   Object.assign(speech, { tones: true, finalMs: 100 });
   await giveVoice(page);
   await person.open();
@@ -128,7 +131,7 @@ test('who presses the other key takes the word, though the first finger is still
   await page.locator('[data-hk=them]').hover();
   await page.mouse.down();
   await expect(page.locator('.them.hears')).toBeVisible();
-  // The first finger lifts now, and ends nothing.
+  // The release of the first key must not end the new turn.
   await release();
   await speak(page, [4, 5, 6]);
   await page.mouse.up();
@@ -138,7 +141,7 @@ test('who presses the other key takes the word, though the first finger is still
   ]);
 });
 
-test('a line cut right after the last words doesn’t bring the last one again', async ({ page, person }) => {
+test('a connection that is cut after the last word doesn’t repeat that word', async ({ page, person }) => {
   Object.assign(speech, { tones: true, finalMs: 50, cutsAtEnd: true });
   await giveVoice(page);
   await person.open();
@@ -148,7 +151,7 @@ test('a line cut right after the last words doesn’t bring the last one again',
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
 });
 
-test('too short, taken back or left by the system’s back key: nothing stays open, and what was said is saved', async ({
+test('cancelled and too short turns are dropped; a turn that is interrupted by leaving the screen is saved', async ({
   page, person, site,
 }) => {
   Object.assign(speech, { tones: true });
@@ -172,7 +175,7 @@ test('too short, taken back or left by the system’s back key: nothing stays op
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['four five six']);
 });
 
-test('a keyboard holds a key as a finger does; a screen reader taps to begin and to end', async ({ page, person }) => {
+test('a keyboard holds the conversation keys; a screen reader taps them to begin and to end a turn', async ({ page, person }) => {
   Object.assign(speech, { tones: true });
   await giveVoice(page);
   await person.open();
@@ -184,18 +187,18 @@ test('a keyboard holds a key as a finger does; a screen reader taps to begin and
   await speak(page, [1, 2, 3]);
   await page.keyboard.up('Enter');
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三']);
-  // It sends no more than a click.
+  // A screen reader sends only clicks.
   const tap = (side: Side) => page.locator(`[data-hk=${side}]`).evaluate((key: HTMLElement) => key.click());
   await tap('them');
   await speak(page, [4, 5, 6]);
-  // A tap on the other key does both at once.
+  // A tap on the other key ends one turn and begins the next.
   await tap('me');
   await speak(page, [7, 8, 9]);
   await tap('me');
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三', 'four five six', '七八九']);
 });
 
-test('a correction that could not be translated stays to be tried again, and is saved with the talk', async ({ page, person, site }) => {
+test('a correction whose translation failed can be tried again, and is saved with the conversation', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true });
   await giveVoice(page);
   await person.open();
@@ -214,7 +217,7 @@ test('a correction that could not be translated stays to be tried again, and is 
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二四']);
 });
 
-test('words that come while the page is out of sight are kept on the device too', async ({ page, person }) => {
+test('words that are recognized while the page is hidden are stored on the device', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
@@ -226,8 +229,8 @@ test('words that come while the page is out of sight are kept on the device too'
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain(sentenceOf([1, 2, 3], 'zh'));
 });
 
-const SENTENCES = [['', 0], [', though the sentence wasn’t over', 60_000]] as const;
-for (const [how, finalMs] of SENTENCES) test(`killed while a key is held, a page has kept what was understood until then${how}`, async ({
+const SENTENCES = [['a finished', 0], ['an unfinished', 60_000]] as const;
+for (const [which, finalMs] of SENTENCES) test(`a reload while a key is held loses no word of ${which} sentence`, async ({
   page, person, site,
 }) => {
   Object.assign(speech, { tones: true, finalMs });
@@ -240,7 +243,7 @@ for (const [how, finalMs] of SENTENCES) test(`killed while a key is held, a page
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
-test('killed between the words and their translation, a page has them translated when it comes back', async ({ page, person, site }) => {
+test('a sentence that wasn’t translated before a reload is translated after it', async ({ page, person, site }) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
@@ -256,7 +259,7 @@ test('killed between the words and their translation, a page has them translated
     .toEqual([[['well', '[zh] well']]]);
 });
 
-test('what was taken back isn’t saved, though the page is killed afterwards', async ({ page, person }) => {
+test('cancelling a turn deletes its copy on the device', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
@@ -269,7 +272,7 @@ test('what was taken back isn’t saved, though the page is killed afterwards', 
   await expect.poll(kept).toBeNull();
 });
 
-test('killed before the service could hear anything, a page has kept the sound', async ({ page, person, site }) => {
+test('speech that never reached the service is recognized after a reload', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 60_000 });
   await giveVoice(page);
   await page.clock.install();
@@ -288,7 +291,7 @@ test('killed before the service could hear anything, a page has kept the sound',
     .toEqual([['一二三', 'four five six']]);
 });
 
-test('whom the service hasn’t heard yet isn’t told to speak up, and is heard in the end', async ({ page, person, site }) => {
+test('speech on a slow connection is reported as delayed, not as unrecognized', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 5000 });
   await giveVoice(page);
   await person.open();
@@ -296,14 +299,14 @@ test('whom the service hasn’t heard yet isn’t told to speak up, and is heard
   await begin();
   await release();
   await expect(page.getByText('正在重连')).toBeVisible();
-  // Whoever ends it meanwhile waits for these words, and can't say any more that nobody would hear.
+  // An ended conversation waits for these words, without keys to speak.
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.locator('.od-hdock:not(:has(.od-hkey))')).toBeVisible();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
 const CALLS = [['', true], [', also when the key is released before the microphone is back', false]] as const;
-for (const [when, isRefused] of CALLS) test(`a phone call that takes the microphone away leaves what was said before it${when}`, async ({
+for (const [when, isRefused] of CALLS) test(`a phone call that takes the microphone leaves the words before it${when}`, async ({
   page, person,
 }) => {
   speech.tones = true;
@@ -328,7 +331,7 @@ for (const [when, isRefused] of CALLS) test(`a phone call that takes the microph
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
 });
 
-test('left before the service has answered, a conversation still gets its last words', async ({ page, person, site }) => {
+test('a conversation that is left before the service answers is saved with its last words', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 2500 });
   await giveVoice(page);
   await person.open();
@@ -339,10 +342,10 @@ test('left before the service has answered, a conversation still gets its last w
   expect(site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
-test('the last words of one conversation don’t silence the next one', async ({ page, person, site }) => {
+test('the late end of one conversation doesn’t stop the spoken translation of the next', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, finalMs: 4500, keeps: true });
   await giveVoice(page);
-  // Whatever is read aloud takes its time.
+  // Long enough to be still playing at the end of the test.
   await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(10) }));
   await person.open();
   const first = await openConversation(page);

@@ -4,7 +4,7 @@ import { giveVoice, keepSilent, reachWord, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
-test('a recording with live interpretation ends as whole as one without', async ({ page, person, site }) => {
+test('a failure of live interpretation costs a recording neither transcript nor sound', async ({ page, person, site }) => {
   test.setTimeout(120_000);
   Object.assign(speech, { tones: true, finalMs: 100, keeps: true });
   await giveVoice(page);
@@ -19,7 +19,7 @@ test('a recording with live interpretation ends as whole as one without', async 
     } else {
       await expect(page.getByRole('button', { name: '同传 · 关' })).toBeVisible();
     }
-    // The recording hears everything from its first moment on; its captions need one more.
+    // Captions begin a moment after the recording.
     await expect.poll(() => speech.heard.some(({ frames }) => frames.length > 0)).toBe(true);
     await speak(page, [1, 2, 3, 4]);
     await keepSilent(page, 800);
@@ -45,7 +45,7 @@ test('a recording with live interpretation ends as whole as one without', async 
   await expect.poll(openSockets).toBe(0);
 });
 
-test('another language chosen in the middle of a sentence costs none of it', async ({ page, person }) => {
+test('a change of the target language in the middle of a sentence loses no word', async ({ page, person }) => {
   Object.assign(speech, { tones: true, finalMs: 600 });
   await giveVoice(page);
   await person.open();
@@ -59,7 +59,6 @@ test('another language chosen in the middle of a sentence costs none of it', asy
   await page.getByRole('button', { name: /同传 · / }).tap();
   await page.getByRole('button', { name: 'English' }).tap();
   await speaking;
-  // What was said before stays as it was.
   await expect(page.locator('.kx-stream-trg')).toHaveText('一二三四five six seven eight nine');
   await expect(page.locator('.kx-stream-trg')).toHaveAttribute('lang', 'en');
 });

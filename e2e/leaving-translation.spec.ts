@@ -35,12 +35,11 @@ const SCREENS: { [name: string]: (page: Page) => Promise<void> } = {
 const WAYS: { [name: string]: (page: Page) => Promise<unknown> } = {
   'its own back button': (page) => page.locator('[data-a=back]:visible').last().click(),
   'a step back': (page) => page.goBack(),
-  // As a notification or another feature does it.
   'another screen': (page) => page.evaluate(() => window.__kxNavigateTo('rec')),
 };
 
 for (const [screen, open] of Object.entries(SCREENS)) {
-  test(`${screen}: left by any way, in the middle of it or at its very start, it leaves nothing open`, async ({ page, person }) => {
+  test(`${screen}: leaving it closes microphone, camera and connections, and ends all timers`, async ({ page, person }) => {
     test.setTimeout(120_000);
     speech.openingMs = 300;
     const things = await watchOpenThings(page);
@@ -54,7 +53,7 @@ for (const [screen, open] of Object.entries(SCREENS)) {
       await leave(page);
       await expect.poll(things.now, way).toEqual(NOTHING_OPEN);
       await expect.poll(openSockets).toBe(0);
-      // Ended by hand, a talk shows its end.
+      // A talk that is ended with its back button shows its summary.
       await page.evaluate(() => window.__kxNavigateTo('rec'));
     }
     if (screen !== 'listening') return;

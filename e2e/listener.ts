@@ -1,8 +1,8 @@
 import type { Page } from '@playwright/test';
 
 /**
- * Writes down what the page tells a screen reader, and what other live regions would read out beside it. To be called
- * before the page is opened.
+ * Records what the page announces to screen readers (`said`), and what other live regions would read out as well (`beside`).
+ * Call it before the page is opened.
  */
 export async function listen(page: Page) {
   await page.addInitScript(() => {

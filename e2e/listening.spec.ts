@@ -6,7 +6,7 @@ import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
-/** The whole two hours take four minutes; the first quarter of an hour shows nearly as much. */
+/** The length of the lecture. Two hours take four minutes of testing; a quarter of an hour shows nearly as much. */
 const HOURS = Number(process.env.LECTURE_HOURS ?? 0.25);
 const SPEED = 60;
 const RATE = 16_000;
@@ -14,11 +14,11 @@ const WORD_SEC = 0.3;
 /** Ten words and a pause. */
 const SENTENCE_SEC = 4;
 
-test('a long lecture with a cut every five minutes keeps every word once, and the memory stays flat', async ({ page, person, site }) => {
+test('a long lecture with lost connections keeps every word once, in constant memory', async ({ page, person, site }) => {
   test.setTimeout(900_000);
   Object.assign(speech, { tones: true });
   await giveVoice(page);
-  // The microphone's place is taken by a speaker who talks much faster than people do.
+  // Replaces the microphone's audio, so that the test can speak much faster than people do.
   await page.addInitScript(() => {
     window.AudioWorkletNode = class extends AudioWorkletNode {
       constructor(context: BaseAudioContext, name: string) {
@@ -52,7 +52,7 @@ test('a long lecture with a cut every five minutes keeps every word once, and th
           const step = (2 * Math.PI * (500 + word * 200)) / RATE;
           for (let sample = 0; sample < (WORD_SEC - 0.1) * RATE; sample++) samples[start + sample] = 0.4 * Math.sin(sample * step);
         });
-        // The sentence that is cut takes its time, as the way back to the service does.
+        // The connection is cut during the first sentence. Reconnecting takes real time, and so must this sentence.
         const speed = sentence === 0 ? 1 : SPEED;
         for (let frame = 0; frame < samples.length; frame += 1600) {
           hear(samples.slice(frame, frame + 1600));
@@ -74,7 +74,7 @@ test('a long lecture with a cut every five minutes keeps every word once, and th
   await expect.poll(openSockets).toBe(0);
 });
 
-test('opened by mistake, it is left at once, on a slow line too', async ({ page, person }) => {
+test('a lecture without any words closes at once, also on a slow connection', async ({ page, person }) => {
   speech.openingMs = 3000;
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
@@ -84,7 +84,7 @@ test('opened by mistake, it is left at once, on a slow line too', async ({ page,
   await expect(page.locator('#od-home-text')).toBeVisible({ timeout: 1000 });
 });
 
-test('a refusal stays in sight though the service answers the next call, until it hears again', async ({ page, person }) => {
+test('an error of the translation service stays shown after a reconnect, until new text comes', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
@@ -102,7 +102,7 @@ test('a refusal stays in sight though the service answers the next call, until i
   await expect(refusal).toBeHidden();
 });
 
-test('once the headset is gone, the phone says nothing into the hall; a new one speaks again', async ({ page, person }) => {
+test('the translation of a lecture is spoken only while a headset is connected', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);
   await page.addInitScript(() => {

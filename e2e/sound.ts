@@ -1,11 +1,11 @@
 import type { Page } from '@playwright/test';
 import type { LocalService } from '../local/service';
 
-/** The sound that the service has of somebody's recordings. */
+/** The audio files of a user's recordings in the service. */
 export const soundsOf = (service: LocalService, phone: string): Buffer[] =>
   service.shownRecords(phone).flatMap(({ id }) => service.store.loadAudio(id)?.bytes ?? []);
 
-/** The loudest sample of each whole second. The browser's stand-in for a microphone beeps once a second. */
+/** The loudest sample of each whole second. The browser's simulated microphone beeps once a second. */
 export function loudestOf(page: Page, sound: Buffer): Promise<number[]> {
   return page.evaluate(async (base64) => {
     const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
@@ -16,7 +16,7 @@ export function loudestOf(page: Page, sound: Buffer): Promise<number[]> {
   }, sound.toString('base64'));
 }
 
-/** How many seconds of it can be played, whatever its head says. */
+/** The seconds of sound that can be played, which the length in the file's header may differ from. */
 export function lengthOf(page: Page, sound: Buffer): Promise<number> {
   return page.evaluate(async (base64) => {
     const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));

@@ -21,7 +21,7 @@ test.afterEach(() => speech.calm());
 const isSaving = (page: Page) =>
   page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
 
-test('whatever fails while a lecture is saved, another try makes one recording of it', async ({ page, person, site }) => {
+test('a lecture is saved as one recording, though each step of saving it fails once', async ({ page, person, site }) => {
   const records = () => site.service.shownRecords(person.phone).length;
   const save = page.getByRole('button', { name: '保存存档' });
   site.service.faults.add({ path: 'translate-sessions', method: 'POST', status: 502, times: 1 });
@@ -29,7 +29,7 @@ test('whatever fails while a lecture is saved, another try makes one recording o
   await expect(page.getByText('听译完成')).toBeVisible();
   await expect(page.getByText('已自动存档')).toHaveCount(0);
 
-  // The service has it, and the page doesn't know.
+  // The service saves it, but the reply is lost.
   let lost = false;
   await page.route('**/translate-sessions', async (route) => {
     if (lost || route.request().method() !== 'POST') return route.fallback();
@@ -65,7 +65,7 @@ test('whatever fails while a lecture is saved, another try makes one recording o
   await expect(page.getByText('已存纪要')).toBeVisible();
 });
 
-test('two talks that end without a network are both saved later', async ({ page, person, site }) => {
+test('two lectures that end without a network are both saved once it is back', async ({ page, person, site }) => {
   await page.route('**/translate-sessions', (route) => (route.request().method() === 'POST' ? route.abort() : route.fallback()));
   await page.goBack();
   await page.getByRole('button', { name: '同声传译' }).tap();
@@ -73,10 +73,8 @@ test('two talks that end without a network are both saved later', async ({ page,
   await speak(page, [5, 6, 7]);
   await expect(page.locator('.od-ltseg')).toContainText('five six seven');
   await page.getByRole('button', { name: '结束' }).tap();
-  // Without a network, nobody can do anything else here.
   await page.getByRole('button', { name: '暂不保存' }).tap();
   await expect(page.locator('#od-talk-root')).toBeVisible();
-  // By then the user is somewhere else.
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   await expect.poll(() => isSaving(page)).toBe(false);
   await page.unrouteAll();
@@ -91,8 +89,8 @@ test('two talks that end without a network are both saved later', async ({ page,
     .toEqual(['five six seven', 'one two three four']);
 });
 
-test('a page that is killed in the middle of a lecture has it saved when it comes back', async ({ page, person, site }) => {
-  // One sentence, and another that joins its block.
+test('a lecture that is interrupted by a reload of the page is saved after the reload', async ({ page, person, site }) => {
+  // The second sentence joins the block of the first.
   await expect(page.locator('.od-ltseg.live')).toHaveCount(0);
   await speak(page, [5, 6, 7]);
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four five six seven');
@@ -103,9 +101,9 @@ test('a page that is killed in the middle of a lecture has it saved when it come
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
-test('a page that is loaded anew in the middle of a sentence has kept what was understood of it', async ({ page, person, site }) => {
+test('a reload in the middle of a sentence loses none of its recognized words', async ({ page, person, site }) => {
   await expect(page.locator('.od-ltseg.live')).toHaveCount(0);
-  // Right after a regular copy, the next one is furthest away.
+  // The page copies the text every two seconds: right after a copy, new words would be lost for longest.
   const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
   speech.say({ type: 'subtitle.source', text: 'well' });
   await expect.poll(kept, { intervals: [50] }).toContain('well');
@@ -113,7 +111,7 @@ test('a page that is loaded anew in the middle of a sentence has kept what was u
   await expect(page.locator('#od-ls-live')).toContainText('well then');
   const address = page.url();
   await page.goto('/odalen/manifest.json');
-  // A busy page has kept the sound too, to have it heard again. That of these words is silence.
+  // A busy page also stores the audio, and its new text would replace these words. It is silent, for nobody spoke them.
   await page.evaluate(() => new Promise((resolve) => (indexedDB.deleteDatabase('od_unheard_speech').onsuccess = resolve)));
   await page.goto(address);
   await expect
@@ -121,7 +119,7 @@ test('a page that is loaded anew in the middle of a sentence has kept what was u
     .toEqual([expect.stringContaining('well then')]);
 });
 
-test('so it is where the browser denies the page its stores', async ({ page, person, site }) => {
+test('a lecture interrupted by a reload is saved even where the browser denies IndexedDB', async ({ page, person, site }) => {
   await page.addInitScript(() =>
     Object.defineProperty(window, 'indexedDB', {
       get: () => {
@@ -136,14 +134,14 @@ test('so it is where the browser denies the page its stores', async ({ page, per
     .toEqual(['one two three four']);
 });
 
-test('a lecture that was saved isn’t saved again by an app that was killed before its disk knew of it', async ({ page, person, site }) => {
+test('a saved lecture isn’t saved again when a killed browser brings back its deleted copy', async ({ page, person, site }) => {
   const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
   await expect.poll(kept).toContain('one two three four');
   const onDisk = await kept();
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('已自动存档')).toBeVisible();
   const address = page.url();
-  // The copy has its place in the same order.
+  // Transactions run in order: after this one, the copy in the database is deleted too.
   await page.evaluate(() => new Promise((resolve) => {
     const opening = indexedDB.open('kx_own');
     opening.onsuccess = () => (opening.result.transaction('texts', 'readwrite').oncomplete = resolve);
@@ -159,7 +157,7 @@ test('a lecture that was saved isn’t saved again by an app that was killed bef
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('what was said in an outage is heard later, though the page was killed before the network was back', async ({
+test('speech during an outage is recognized and translated after a reload of the page', async ({
   page, person, site,
 }) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
@@ -173,7 +171,7 @@ test('what was said in an outage is heard later, though the page was killed befo
   await expect.poll(both).toEqual([[['one two three four', '一二三四'], ['five six seven', '五六七']]]);
 });
 
-test('what was said in an outage waits for the network, however long ago it was and however often the page is opened before', async ({
+test('speech during an outage stays stored for hours, though the app is opened again without a network', async ({
   page, person, site,
 }) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
@@ -212,7 +210,7 @@ test('what was said in an outage waits for the network, however long ago it was 
     .toEqual([['one two three four', 'five six seven']]);
 });
 
-test('left for the list of talks while its last words are awaited, a lecture is saved once, and comes into the list', async ({
+test('a lecture left while its last words are awaited is saved once, and appears in the open list of talks', async ({
   page, person, site,
 }) => {
   speech.finalMs = 1000;
@@ -231,12 +229,12 @@ test('left for the list of talks while its last words are awaited, a lecture is 
   expect(records()).toBe(1);
 });
 
-test('what was said in an outage is saved with the lecture, though that was ended and left before the network is back', async ({
+test('a lecture ended during an outage is saved with all its words once the network is back', async ({
   page, site, person, context,
 }) => {
   // The last word is heard out by then.
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
-  // Understood, but not translated yet.
+  // A sentence that is recognized, but not translated yet.
   speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
   await expect(page.locator('#od-ls-live')).toContainText('well');
   await context.setOffline(true);
@@ -246,7 +244,7 @@ test('what was said in an outage is saved with the lecture, though that was ende
   await end.tap();
   await expect(end).toHaveCount(0);
   await expect(page.getByText('正在重连')).toBeVisible();
-  // Who doesn't want to wait can go on.
+  // After a while, a second tap leaves without waiting.
   await end.tap();
   await context.setOffline(false);
   await expect(page.getByText('已存纪要')).toBeVisible();
@@ -257,14 +255,14 @@ test('what was said in an outage is saved with the lecture, though that was ende
   ]);
 });
 
-test('what was said into a line that had died without a word is heard once the network is back', async ({
+test('a lecture whose connection fails at the start is saved once the network is back', async ({
   page, site, person, context,
 }) => {
   test.setTimeout(60_000);
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   await page.goBack();
   await expect(page.getByText('已存纪要')).toBeVisible();
-  // It connects, and nothing will ever come through.
+  // The network fails while the service is still accepting the connection.
   speech.openingMs = 400;
   const connection = page.waitForEvent('websocket');
   await page.getByRole('button', { name: '同声传译' }).tap();
@@ -285,7 +283,7 @@ test('what was said into a line that had died without a word is heard once the n
     .toEqual(['five six seven', 'one two three four']);
 });
 
-test('a sentence that an outage left untranslated gets its translation, though other languages were chosen meanwhile', async ({
+test('a sentence left untranslated by an outage is translated into the language that was chosen at the time', async ({
   page, site, person, context,
 }) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
@@ -306,7 +304,7 @@ test('a sentence that an outage left untranslated gets its translation, though o
   expect(record!.segments!.map(({ text, trans }) => [text, trans])).toEqual([['one two three four well', '一二三四[zh] well']]);
 });
 
-test('left and saved, but refused by the archive, a lecture is archived at the next occasion', async ({ page, person, site }) => {
+test('a lecture whose archiving failed is archived at the next visit', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'records', method: 'POST', status: 502, times: 1 });
   await page.goBack();
   await expect(page.locator('.od-r')).toContainText('未存档');
@@ -317,14 +315,14 @@ test('left and saved, but refused by the archive, a lecture is archived at the n
   expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
-test('what the service has thrown away before it could be archived is saved again from the device', async ({ page, person, site }) => {
+test('a lecture that the service deleted before it was archived is saved again from the device', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
   await page.goBack();
   const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved') ?? '');
   await expect.poll(kept).toContain('"session"');
   const address = page.url();
   await page.goto('/odalen/manifest.json');
-  // The user comes back after more than a week.
+  // The service deletes talks that aren't archived within a week.
   site.service.store.account(person.phone).shelves['translate-sessions'] = [];
   await page.evaluate(() => {
     const [talk] = JSON.parse(localStorage.getItem('od_talk_unsaved')!);
@@ -338,7 +336,7 @@ test('what the service has thrown away before it could be archived is saved agai
   await expect.poll(kept).toBe('');
 });
 
-test('a lecture that another window has saved meanwhile is not saved twice', async ({ page, person, site, context }) => {
+test('a lecture that another window has saved meanwhile isn’t saved twice', async ({ page, person, site, context }) => {
   const sessions = () => site.service.store.account(person.phone).shelves['translate-sessions'] as unknown[];
   site.service.faults.add({ path: 'translate-sessions', method: 'POST', status: 502, times: 1 });
   await page.getByRole('button', { name: '结束' }).tap();
@@ -354,7 +352,7 @@ test('a lecture that another window has saved meanwhile is not saved twice', asy
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a lecture whose saving takes its time is saved once, whatever other windows do meanwhile', async ({
+test('a lecture that is still being saved isn’t saved again by another window', async ({
   page, person, site, context,
 }) => {
   const line = gate();
@@ -370,13 +368,13 @@ test('a lecture whose saving takes its time is saved once, whatever other window
   await other.waitForFunction(() => 'kxTxHero' in window);
   await settle(other);
   line.open();
-  // The list that was read before it was saved learns of it.
+  // The list was read before the lecture was saved.
   await expect(page.getByText('已存纪要')).toBeVisible();
   await settle(other);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a lecture that goes on in another window is not taken for a lost one', async ({ page, person, site, context }) => {
+test('a lecture that still runs in another window isn’t saved by this one', async ({ page, person, site, context }) => {
   const other = await context.newPage();
   await giveVoice(other);
   await other.goto('/odalen/app/');
@@ -395,7 +393,7 @@ test('a lecture that goes on in another window is not taken for a lost one', asy
   await expect.poll(texts).toEqual(['five six seven', 'one two three four']);
 });
 
-test('a lecture never goes to somebody who signs in meanwhile; it waits for whoever held it', async ({ page, person, site, context }) => {
+test('a lecture is never saved for another user who signs in during it', async ({ page, person, site, context }) => {
   const { service } = site;
   const other = await context.newPage();
   await other.goto('/odalen/manifest.json');

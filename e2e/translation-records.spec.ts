@@ -1,14 +1,14 @@
 import { expect, test } from './site';
 import { settle } from './timing';
 
-test('translations can be deleted although their recording is gone, and the list is there whatever the line does', async ({
+test('the list of talks can delete any talk, and withstands invalid data, slow replies and an outage', async ({
   page, person, site,
 }) => {
   const talk = { kind: 'conversation', created_at: Date.now(), segments: [{ src: '你好', dst: 'Hello' }] };
   const sessions = [
     { ...talk, id: 'a', title: '已删录音的对话', archived: true, record_id: 'gone' },
     { ...talk, id: 'b', title: '旧对话' },
-    // Not what the service should say, but the others are there all the same.
+    // Invalid data must not hide the other talks.
     { ...talk, id: 'c', title: '留下的对话', lang_pair: 7 },
   ];
   Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': sessions });
@@ -22,7 +22,7 @@ test('translations can be deleted although their recording is gone, and the list
   await remove('已删录音的对话');
   await expect(page.getByText('已删录音的对话')).toHaveCount(0);
 
-  // The deletion ends on the next visit, while that reads the list.
+  // The reply to the deletion comes during the next visit, while that reads the list.
   site.service.faults.add({ path: 'translate-sessions/b', delayMs: 600, times: 1 });
   await remove('旧对话');
   await page.goBack();
@@ -48,18 +48,18 @@ const said = (...sources: string[]) => ({
 
 for (const [what, sessions, sent, expected] of [
   [
-    'an earlier one that began alike',
+    'an earlier talk with the same beginning',
     [{ ...said('hello', 'Anna'), id: 'a', created_at: 1, archived: true, record_id: 'r' }],
     {},
     { records: 1, isKept: false },
   ],
   [
-    'a list that newer ones fill',
+    'a full list of newer talks',
     Array.from({ length: 50 }, (_, at) => ({ ...said(`${at}`), id: `${at}`, created_at: at })),
     { session: 'older' },
     { records: 0, isKept: true },
   ],
-] as const) test(`a talk whose saving broke off isn’t taken for saved or deleted because of ${what}`, async ({ page, person, site }) => {
+] as const) test(`an unsaved talk isn’t taken for saved or deleted because of ${what}`, async ({ page, person, site }) => {
   Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': sessions });
   await person.open();
   await page.evaluate((talk) => {

@@ -7,11 +7,11 @@ test.afterEach(() => speech.calm());
 
 const openTab = async (page: import('@playwright/test').Page) => page.locator('.phone-bottombar [data-proto-go=talk]').tap();
 
-test('typed text is translated once the typing pauses, kept, and found again', async ({ page, person, site }) => {
+test('typed text is translated after a pause, and survives reloads and failures', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);
   await page.locator('#od-home-text').fill('你好');
-  // Neither a look at another tab nor a killed page takes anything away.
+  // Neither another tab nor a reload loses the text.
   await page.locator('[data-proto-go=rec]').first().tap();
   await page.reload();
   await openTab(page);
@@ -30,7 +30,6 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await expect(page.locator('#od-tt-in')).toHaveValue('你好');
   await expect(result).toHaveText('[en] 你好');
 
-  // What fails without a network is translated as soon as there is one.
   await page.context().setOffline(true);
   await page.locator('#od-tt-in').fill('再见');
   await expect(page.getByText('这次翻译没有完成')).toBeVisible();
@@ -46,7 +45,7 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await expect(result).toHaveText('[en] 明天见');
 });
 
-test('a last word that the keyboard calls unfinished is translated too, and a pause between words leaves them apart', async ({
+test('a word that the keyboard is still composing is translated after a pause, and the space before it stays', async ({
   page, person,
 }) => {
   await person.open();
@@ -61,7 +60,7 @@ test('a last word that the keyboard calls unfinished is translated too, and a pa
   await expect(field).toHaveValue('how are');
 });
 
-test('a cleared text stays cleared: its late translation is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
+test('the late translation of a cleared text is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);
   site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 });
@@ -79,7 +78,7 @@ test('a cleared text stays cleared: its late translation is neither shown nor st
   expect(read()).toBe(readBefore);
 });
 
-test('languages changed before the translation has come are those that it comes in', async ({ page, person, site }) => {
+test('a change of languages during a translation applies to that text', async ({ page, person, site }) => {
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
   const asked = site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 }).hit;
@@ -91,7 +90,7 @@ test('languages changed before the translation has come are those that it comes 
   await expect(page.locator('#od-tt-dst')).toHaveText('[ja] 早上好，你好吗？');
 });
 
-test('a translation that comes after its screen was left is there on the next visit, and under no other text', async ({
+test('a translation that comes after the screen was left is shown on the next visit, but never for another text', async ({
   page, person, site,
 }) => {
   await person.open();
@@ -118,13 +117,13 @@ test('a translation that comes after its screen was left is there on the next vi
   await settle(page);
   await lookAway();
   await expect(result).toHaveText('[en] 香蕉');
-  // Left before the typing has paused.
+  // Left before the pause that starts the translation.
   await page.locator('#od-tt-in').fill('樱桃');
   await lookAway();
   await expect(result).toHaveText('[en] 樱桃');
 });
 
-test('held on the first screen, the microphone key takes down every word over a slow line, also when its headset goes', async ({
+test('hold to speak on the translation tab loses no word, even if the headset disconnects', async ({
   page,
   person,
 }) => {
@@ -154,7 +153,7 @@ test('held on the first screen, the microphone key takes down every word over a 
   await speak(page, [1, 2, 3]);
   const heard = () => speech.heard.reduce((sum, { frames }) => sum + frames.length, 0);
   await page.evaluate(() => dispatchEvent(new Event('headset-gone')));
-  // Half a second of what the phone's own microphone hears.
+  // The page has opened the phone's own microphone.
   const before = heard();
   await expect.poll(heard).toBeGreaterThan(before + 5);
   await speak(page, [4, 5]);
@@ -163,7 +162,7 @@ test('held on the first screen, the microphone key takes down every word over a 
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三四五');
 });
 
-test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays, and no voice is heard into it', async ({
+test('hold to speak: no words are lost between two presses, late ones don’t replace typed text, and nothing is read aloud', async ({
   page, person, site,
 }) => {
   Object.assign(speech, { tones: true, openingMs: 900, finalMs: 300 });

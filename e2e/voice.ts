@@ -24,7 +24,7 @@ export async function giveVoice(page: Page): Promise<void> {
       speakTones(tones: number[], wordMs: number) {
         const { sampleRate } = open();
         const samplesOf = (ms: number) => Math.round((ms / 1000) * sampleRate);
-        // Nobody speaks in the moment in which a key goes down, or lets go of it with the very last sound.
+        // People pause between pressing a key and speaking, and before they release it.
         const breath = samplesOf(100);
         const sound = new AudioBuffer({ length: breath + samplesOf(tones.length * wordMs + 60), sampleRate });
         const samples = sound.getChannelData(0);
@@ -33,7 +33,7 @@ export async function giveVoice(page: Page): Promise<void> {
           const step = (2 * Math.PI * frequency) / sampleRate;
           for (let at = 0; at < samplesOf(wordMs - 80); at++) samples[start + at] = 0.5 * Math.sin(at * step);
         });
-        // In one piece: words with times of their own are cut short when a busy machine begins them late.
+        // One sound for all words: a busy machine would start separate ones late, and cut them short.
         const speaker = new AudioBufferSourceNode(context!, { buffer: sound });
         speaker.connect(microphone);
         speaker.start();
@@ -47,7 +47,7 @@ export async function giveVoice(page: Page): Promise<void> {
 
 interface Speaker {
   speakTones(tones: number[], wordMs: number): Promise<void>;
-  /** How much has been said since the last beginning. */
+  /** The time since the first word of the last speech. */
   spokenMs(): number;
 }
 
@@ -57,10 +57,10 @@ const say = (page: Page, tones: number[], wordMs: number) =>
 /** Resolves when the last word is said. */
 export const speak = (page: Page, words: number[]): Promise<void> => say(page, words.map(toneOf), WORD_MS);
 
-/** Resolves while `speak` goes on, in the middle of this word. */
+/** Resolves in the middle of this word of a running `speak`. The first word is 1. */
 export async function reachWord(page: Page, word: number): Promise<void> {
   await page.waitForFunction((ms) => (window as unknown as Speaker).spokenMs() >= ms, (word - 0.5) * WORD_MS);
 }
 
-/** A pause of the speaker, by the time of the sound itself. */
+/** A pause of the speaker, measured by the audio's own clock. */
 export const keepSilent = (page: Page, ms: number): Promise<void> => say(page, [0], ms);
