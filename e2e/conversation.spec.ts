@@ -105,6 +105,8 @@ test('a conversation with ten lost connections is shown and saved with every wor
     said.push(sentenceOf(words, languageOf[side]));
     await press(side);
     if (turn === 0) await expect(page.locator('.hears')).toBeVisible();
+    // The cut hits all connections. One that is cut twice after its last word counts as finished.
+    await expect(page.locator('.od-bub:not(.live)')).toHaveCount(turn);
     const speaking = speak(page, words);
     await reachWord(page, 3);
     dropSockets();
@@ -163,8 +165,8 @@ test('cancelled and too short turns are dropped; a turn that is interrupted by l
   await expect(page.getByText('松开手指，取消发送')).toBeVisible();
   await release();
   await expect(page.getByText('已取消')).toBeVisible();
-  await press('me');
-  await release();
+  // Sent one by one, press and release may be far apart on a busy machine.
+  await page.locator('[data-hk=me]').tap();
   await expect(page.getByText('说话时间太短')).toBeVisible();
   await expect(page.locator('.od-bub')).toHaveCount(0);
 
@@ -292,16 +294,22 @@ test('speech that never reached the service is recognized after a reload', async
 });
 
 test('speech on a slow connection is reported as delayed, not as unrecognized', async ({ page, person, site }) => {
-  Object.assign(speech, { tones: true, openingMs: 5000 });
+  Object.assign(speech, { tones: true, openingMs: 60_000 });
   await giveVoice(page);
+  await page.clock.install();
   await person.open();
   const { begin, release } = await openConversation(page);
   await begin();
   await release();
+  // After two seconds without any text, the page says why.
+  await page.clock.runFor(2500);
   await expect(page.getByText('正在重连')).toBeVisible();
   // An ended conversation waits for these words, without keys to speak.
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.locator('.od-hdock:not(:has(.od-hkey))')).toBeVisible();
+  // The page replaces a connection that doesn't open within 15 seconds.
+  speech.openingMs = 0;
+  await page.clock.runFor(16_000);
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
@@ -325,6 +333,7 @@ for (const [when, isRefused] of CALLS) test(`a phone call that takes the microph
   }, isRefused);
   const { begin, release } = await openConversation(page);
   await begin();
+  await expect(page.locator('.od-bub .src')).toHaveText('一二三');
   await page.evaluate(() => dispatchEvent(new Event('phone-call')));
   if (isRefused) await expect(page.getByText('需要麦克风权限才能对话')).toBeVisible();
   else await release();
@@ -343,7 +352,7 @@ test('a conversation that is left before the service answers is saved with its l
 });
 
 test('the late end of one conversation doesn’t stop the spoken translation of the next', async ({ page, person, site }) => {
-  Object.assign(speech, { tones: true, finalMs: 4500, keeps: true });
+  Object.assign(speech, { tones: true, finalMs: 60_000, keeps: true });
   await giveVoice(page);
   // Long enough to be still playing at the end of the test.
   await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(10) }));
@@ -360,6 +369,10 @@ test('the late end of one conversation doesn’t stop the spoken translation of 
   const speaks = page.locator('.rpl.playing');
   await expect(speaks).toBeVisible();
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  // Only the first conversation still waits for its final texts.
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'subtitle.source', text: '一二三', isFinal: true });
+  speech.say({ type: 'subtitle.translation', text: 'one two three', isFinal: true });
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   await settle(page);
   await expect(speaks).toBeVisible();

@@ -4,6 +4,9 @@ import { giveVoice, keepSilent, reachWord, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
+/** Captions begin a moment after the recording: earlier words would be missing. */
+const captionsHear = () => expect.poll(() => speech.heard.some(({ frames }) => frames.length > 0)).toBe(true);
+
 test('a failure of live interpretation costs a recording neither transcript nor sound', async ({ page, person, site }) => {
   test.setTimeout(120_000);
   Object.assign(speech, { tones: true, finalMs: 100, keeps: true });
@@ -19,8 +22,7 @@ test('a failure of live interpretation costs a recording neither transcript nor 
     } else {
       await expect(page.getByRole('button', { name: '同传 · 关' })).toBeVisible();
     }
-    // Captions begin a moment after the recording.
-    await expect.poll(() => speech.heard.some(({ frames }) => frames.length > 0)).toBe(true);
+    await captionsHear();
     await speak(page, [1, 2, 3, 4]);
     await keepSilent(page, 800);
     await speak(page, [5, 6, 7]);
@@ -46,17 +48,18 @@ test('a failure of live interpretation costs a recording neither transcript nor 
 });
 
 test('a change of the target language in the middle of a sentence loses no word', async ({ page, person }) => {
-  Object.assign(speech, { tones: true, finalMs: 600 });
+  Object.assign(speech, { tones: true, finalMs: 1500, keeps: true });
   await giveVoice(page);
   await person.open();
   await page.getByRole('button', { name: '开始录音' }).first().tap();
   await page.getByRole('button', { name: '同传 · 关' }).tap();
   await page.getByRole('button', { name: '中文' }).tap();
+  await captionsHear();
   await speak(page, [1, 2, 3, 4]);
-  await keepSilent(page, 400);
+  await expect(page.locator('.kx-stream-trg .final')).toHaveText('一二三四');
+  await page.getByRole('button', { name: /同传 · / }).tap();
   const speaking = speak(page, [5, 6, 7, 8, 9]);
   await reachWord(page, 3);
-  await page.getByRole('button', { name: /同传 · / }).tap();
   await page.getByRole('button', { name: 'English' }).tap();
   await speaking;
   await expect(page.locator('.kx-stream-trg')).toHaveText('一二三四five six seven eight nine');

@@ -75,13 +75,16 @@ test('a long lecture with lost connections keeps every word once, in constant me
 });
 
 test('a lecture without any words closes at once, also on a slow connection', async ({ page, person }) => {
-  speech.openingMs = 3000;
+  speech.openingMs = 60_000;
+  await page.clock.install();
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await page.getByRole('button', { name: '同声传译' }).tap();
   await expect(page.locator('.od-ears')).toBeVisible();
+  // While its clock stands still, the page can't wait for anything.
+  await page.clock.pauseAt(Date.now() + 10_000);
   await page.getByRole('button', { name: '返回' }).tap();
-  await expect(page.locator('#od-home-text')).toBeVisible({ timeout: 1000 });
+  await expect(page.locator('#od-home-text')).toBeVisible();
 });
 
 test('an error of the translation service stays shown after a reconnect, until new text comes', async ({ page, person }) => {
@@ -97,6 +100,7 @@ test('an error of the translation service stays shown after a reconnect, until n
   dropSockets();
   await expect.poll(openSockets).toBe(0);
   await expect.poll(openSockets).toBe(1);
+  await settle(page);
   await expect(refusal).toBeVisible();
   await speak(page, [1, 2]);
   await expect(refusal).toBeHidden();
@@ -129,6 +133,8 @@ test('the translation of a lecture is spoken only while a headset is connected',
   });
   const shell = <Result>(run: (shell: { sounds(): number; plug(on: boolean): void }) => Result) =>
     page.evaluate(`(${String(run)})(window)`) as Promise<Result>;
+  let spoken = 0;
+  page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => void (String(payload).includes('audio.tts') && spoken++)));
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await page.getByRole('button', { name: '同声传译' }).tap();
@@ -139,6 +145,7 @@ test('the translation of a lecture is spoken only while a headset is connected',
   await expect(page.getByText('字幕模式（未连接耳机）')).toBeVisible();
   await speak(page, [3, 4]);
   await expect(page.locator('#od-ls-flow')).toContainText('three four');
+  await expect.poll(() => spoken).toBe(2);
   await settle(page);
   expect(await shell(({ sounds }) => sounds())).toBe(1);
   await shell(({ plug }) => plug(true));

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { dropSockets, speech } from '../local/service/sockets';
+import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { expect, storedSession, test } from './site';
 import { talkCopied } from './talk-copy';
 import { gate, settle } from './timing';
@@ -13,10 +13,14 @@ test.beforeEach(async ({ page, person }) => {
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await page.getByRole('button', { name: '同声传译' }).tap();
   await expect(page.locator('.od-ears')).toBeVisible();
+  await expect.poll(openSockets).toBe(1);
   await speak(page, [1, 2, 3, 4]);
   await expect(page.locator('.od-ltseg')).toContainText('one two three four');
 });
 test.afterEach(() => speech.calm());
+
+/** Waits for the final texts of the first sentence. If the connection were lost before, the service would hear it again. */
+const sentenceEnds = (page: Page) => expect(page.locator('.od-ltseg.live')).toHaveCount(0);
 
 const isSaving = (page: Page) =>
   page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
@@ -24,9 +28,10 @@ const isSaving = (page: Page) =>
 test('a lecture is saved as one recording, though each step of saving it fails once', async ({ page, person, site }) => {
   const records = () => site.service.shownRecords(person.phone).length;
   const save = page.getByRole('button', { name: '保存存档' });
-  site.service.faults.add({ path: 'translate-sessions', method: 'POST', status: 502, times: 1 });
+  const refused = site.service.faults.add({ path: 'translate-sessions', method: 'POST', status: 502, times: 1 }).hit;
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('听译完成')).toBeVisible();
+  await refused;
   await expect(page.getByText('已自动存档')).toHaveCount(0);
 
   // The service saves it, but the reply is lost.
@@ -38,6 +43,7 @@ test('a lecture is saved as one recording, though each step of saving it fails o
     await route.abort();
   });
   await save.tap();
+  await expect.poll(() => lost).toBe(true);
   await expect(save).toBeVisible();
   let unanswered = false;
   await page.route('**/kestrix/records', async (route) => {
@@ -49,9 +55,10 @@ test('a lecture is saved as one recording, though each step of saving it fails o
   await save.tap();
   await expect.poll(records).toBe(1);
   await expect(save).toBeVisible();
-  site.service.faults.add({ path: 'translate-sessions/*', method: 'PATCH', status: 500, times: 1 });
+  const unchanged = site.service.faults.add({ path: 'translate-sessions/*', method: 'PATCH', status: 500, times: 1 }).hit;
   await save.tap();
-  await expect.poll(records).toBe(1);
+  await unchanged;
+  expect(records()).toBe(1);
   await expect(save).toBeVisible();
   await save.dblclick();
   await expect(page.getByText('已自动存档')).toBeVisible();
@@ -91,7 +98,7 @@ test('two lectures that end without a network are both saved once it is back', a
 
 test('a lecture that is interrupted by a reload of the page is saved after the reload', async ({ page, person, site }) => {
   // The second sentence joins the block of the first.
-  await expect(page.locator('.od-ltseg.live')).toHaveCount(0);
+  await sentenceEnds(page);
   await speak(page, [5, 6, 7]);
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four five six seven');
   await page.reload();
@@ -102,7 +109,7 @@ test('a lecture that is interrupted by a reload of the page is saved after the r
 });
 
 test('a reload in the middle of a sentence loses none of its recognized words', async ({ page, person, site }) => {
-  await expect(page.locator('.od-ltseg.live')).toHaveCount(0);
+  await sentenceEnds(page);
   // The page copies the text every two seconds: right after a copy, new words would be lost for longest.
   const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
   speech.say({ type: 'subtitle.source', text: 'well' });
@@ -160,7 +167,7 @@ test('a saved lecture isn’t saved again when a killed browser brings back its 
 test('speech during an outage is recognized and translated after a reload of the page', async ({
   page, person, site,
 }) => {
-  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  await sentenceEnds(page);
   speech.openingMs = 60_000;
   dropSockets();
   await speak(page, [5, 6, 7]);
@@ -174,7 +181,7 @@ test('speech during an outage is recognized and translated after a reload of the
 test('speech during an outage stays stored for hours, though the app is opened again without a network', async ({
   page, person, site,
 }) => {
-  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  await sentenceEnds(page);
   speech.openingMs = 60_000;
   dropSockets();
   await speak(page, [5, 6, 7]);
@@ -214,6 +221,8 @@ test('a lecture left while its last words are awaited is saved once, and appears
   page, person, site,
 }) => {
   speech.finalMs = 1000;
+  const line = gate();
+  site.service.faults.add({ path: 'translate-sessions', method: 'POST', until: line.opened });
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('正在整理最后几句…')).toBeVisible();
   await expect(page.getByText('正在收听')).toBeHidden();
@@ -221,6 +230,7 @@ test('a lecture left while its last words are awaited is saved once, and appears
   await page.evaluate(() => window.__kxNavigateTo('talk-records'));
   await read;
   await expect(page.locator('#od-rc-count')).toHaveText('加载中…');
+  line.open();
   await expect(page.locator('#od-rc-count')).toHaveText('共 1 条');
   const records = () => site.service.shownRecords(person.phone).length;
   await expect.poll(records).toBe(1);
@@ -232,8 +242,7 @@ test('a lecture left while its last words are awaited is saved once, and appears
 test('a lecture ended during an outage is saved with all its words once the network is back', async ({
   page, site, person, context,
 }) => {
-  // The last word is heard out by then.
-  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  await sentenceEnds(page);
   // A sentence that is recognized, but not translated yet.
   speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
   await expect(page.locator('#od-ls-live')).toContainText('well');
@@ -259,7 +268,7 @@ test('a lecture whose connection fails at the start is saved once the network is
   page, site, person, context,
 }) => {
   test.setTimeout(60_000);
-  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  await sentenceEnds(page);
   await page.goBack();
   await expect(page.getByText('已存纪要')).toBeVisible();
   // The network fails while the service is still accepting the connection.
@@ -286,7 +295,7 @@ test('a lecture whose connection fails at the start is saved once the network is
 test('a sentence left untranslated by an outage is translated into the language that was chosen at the time', async ({
   page, site, person, context,
 }) => {
-  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  await sentenceEnds(page);
   speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
   await expect(page.locator('#od-ls-live')).toContainText('well');
   await context.setOffline(true);

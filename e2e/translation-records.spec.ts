@@ -23,8 +23,9 @@ test('the list of talks can delete any talk, and withstands invalid data, slow r
   await expect(page.getByText('已删录音的对话')).toHaveCount(0);
 
   // The reply to the deletion comes during the next visit, while that reads the list.
-  site.service.faults.add({ path: 'translate-sessions/b', delayMs: 600, times: 1 });
+  const deleting = site.service.faults.add({ path: 'translate-sessions/b', delayMs: 600, times: 1 }).hit;
   await remove('旧对话');
+  await deleting;
   await page.goBack();
   site.service.faults.add({ path: 'translate-sessions', delayMs: 1200, times: 1 });
   await open();
@@ -71,5 +72,5 @@ for (const [what, sessions, sent, expected] of [
   await asked;
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(expected.records);
   await settle(page);
-  expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved') !== null)).toBe(expected.isKept);
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved') !== null)).toBe(expected.isKept);
 });

@@ -8,6 +8,7 @@ test.afterEach(() => speech.calm());
 const openTab = async (page: import('@playwright/test').Page) => page.locator('.phone-bottombar [data-proto-go=talk]').tap();
 
 test('typed text is translated after a pause, and survives reloads and failures', async ({ page, person, site }) => {
+  await page.clock.install();
   await person.open();
   await openTab(page);
   await page.locator('#od-home-text').fill('你好');
@@ -21,7 +22,10 @@ test('typed text is translated after a pause, and survives reloads and failures'
 
   const asked = () => site.service.log.filter(({ path }) => path === 'translate/text').length;
   const before = asked();
+  // The page's clock stands still: on a busy machine, the time between two letters could count as a pause.
+  await page.clock.pauseAt(Date.now() + 10_000);
   await page.locator('#od-tt-in').pressSequentially(' 世界 ', { delay: 60 });
+  await page.clock.resume();
   await expect(result).toHaveText('[en] 你好 世界');
   expect(asked() - before).toBe(1);
 
@@ -63,15 +67,17 @@ test('a word that the keyboard is still composing is translated after a pause, a
 test('the late translation of a cleared text is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);
-  site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 });
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
+  const late = answerTo(page, /translate\/text/);
   await page.locator('#od-home-text').fill('秘密');
   await page.getByRole('button', { name: '翻译输入文字' }).tap();
-  const asked = () => site.service.log.filter(({ path }) => path === 'translate/text').length;
-  const before = asked();
+  await asked;
   const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
   const readBefore = read();
   await page.getByRole('button', { name: '清空' }).first().tap();
-  await expect.poll(asked).toBe(before + 1);
+  line.open();
+  await late;
   await settle(page);
   await expect(page.locator('#od-tt-out')).toBeEmpty();
   await expect(page.getByText('暂无历史记录')).toBeVisible();
@@ -81,12 +87,14 @@ test('the late translation of a cleared text is neither shown nor stored nor rea
 test('a change of languages during a translation applies to that text', async ({ page, person, site }) => {
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
-  const asked = site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 }).hit;
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
   await page.locator('#od-tt-in').fill('早上好，你好吗？');
   await asked;
   await page.getByRole('button', { name: '语言：中文 译成 English' }).tap();
   await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
   await page.getByRole('dialog', { name: '目标语言' }).getByText('日本語').tap();
+  line.open();
   await expect(page.locator('#od-tt-dst')).toHaveText('[ja] 早上好，你好吗？');
 });
 
@@ -151,6 +159,7 @@ test('hold to speak on the translation tab loses no word, even if the headset di
   await touch('touchStart');
   await expect(page.getByRole('button', { name: '正在语音输入，松开结束' })).toBeVisible();
   await speak(page, [1, 2, 3]);
+  await expect(page.locator('#od-tt-in')).toHaveValue('一二三');
   const heard = () => speech.heard.reduce((sum, { frames }) => sum + frames.length, 0);
   await page.evaluate(() => dispatchEvent(new Event('headset-gone')));
   // The page has opened the phone's own microphone.
@@ -192,11 +201,13 @@ test('hold to speak: no words are lost between two presses, late ones don’t re
 
   const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
   const readBefore = read();
-  const asked = site.service.faults.add({ path: 'translate/text', delayMs: 1500, times: 1 }).hit;
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
   await field.fill('晚到的');
   await asked;
   await page.locator('.od-txtop').focus();
   await page.keyboard.down('Enter');
+  line.open();
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 晚到的');
   await settle(page);
   expect(read()).toBe(readBefore);
