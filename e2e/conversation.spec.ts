@@ -241,6 +241,8 @@ for (const [which, finalMs] of SENTENCES) test(`a reload while a key is held los
   const { begin } = await openConversation(page);
   await begin();
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('一二三');
+  // A busy page stores the audio too, and waits for its final text after the reload.
+  speech.finalMs = 0;
   await page.reload();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
@@ -266,12 +268,12 @@ test('cancelling a turn deletes its copy on the device', async ({ page, person }
   await giveVoice(page);
   await person.open();
   const { begin, release, slideUp } = await openConversation(page);
-  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
+  const storedTalks = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
   await begin();
-  await expect.poll(kept).toContain('一二三');
+  await expect.poll(storedTalks).toContain('一二三');
   await slideUp();
   await release();
-  await expect.poll(kept).toBeNull();
+  await expect.poll(storedTalks).toBeNull();
 });
 
 test('speech that never reached the service is recognized after a reload', async ({ page, person, site }) => {

@@ -111,9 +111,9 @@ test('a lecture that is interrupted by a reload of the page is saved after the r
 test('a reload in the middle of a sentence loses none of its recognized words', async ({ page, person, site }) => {
   await sentenceEnds(page);
   // The page copies the text every two seconds: right after a copy, new words would be lost for longest.
-  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
+  const storedTalks = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
   speech.say({ type: 'subtitle.source', text: 'well' });
-  await expect.poll(kept, { intervals: [50] }).toContain('well');
+  await expect.poll(storedTalks, { intervals: [50] }).toContain('well');
   speech.say({ type: 'subtitle.source', text: 'well then' });
   await expect(page.locator('#od-ls-live')).toContainText('well then');
   const address = page.url();
@@ -142,9 +142,9 @@ test('a lecture interrupted by a reload is saved even where the browser denies I
 });
 
 test('a saved lecture isn’t saved again when a killed browser brings back its deleted copy', async ({ page, person, site }) => {
-  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
-  await expect.poll(kept).toContain('one two three four');
-  const onDisk = await kept();
+  const storedTalks = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
+  await expect.poll(storedTalks).toContain('one two three four');
+  const onDisk = await storedTalks();
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('已自动存档')).toBeVisible();
   const address = page.url();
@@ -159,7 +159,7 @@ test('a saved lecture isn’t saved again when a killed browser brings back its 
     localStorage.removeItem('kx_own_copies');
   }, onDisk);
   await page.goto(address);
-  await expect.poll(kept).toBeNull();
+  await expect.poll(storedTalks).toBeNull();
   await settle(page);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
@@ -327,8 +327,8 @@ test('a lecture whose archiving failed is archived at the next visit', async ({ 
 test('a lecture that the service deleted before it was archived is saved again from the device', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
   await page.goBack();
-  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved') ?? '');
-  await expect.poll(kept).toContain('"session"');
+  const storedTalks = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved') ?? '');
+  await expect.poll(storedTalks).toContain('"session"');
   const address = page.url();
   await page.goto('/odalen/manifest.json');
   // The service deletes talks that aren't archived within a week.
@@ -342,7 +342,7 @@ test('a lecture that the service deleted before it was archived is saved again f
   await expect
     .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text))
     .toEqual(['one two three four']);
-  await expect.poll(kept).toBe('');
+  await expect.poll(storedTalks).toBe('');
 });
 
 test('a lecture that another window has saved meanwhile isn’t saved twice', async ({ page, person, site, context }) => {

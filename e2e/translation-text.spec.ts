@@ -73,15 +73,15 @@ test('the late translation of a cleared text is neither shown nor stored nor rea
   await page.locator('#od-home-text').fill('秘密');
   await page.getByRole('button', { name: '翻译输入文字' }).tap();
   await asked;
-  const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
-  const readBefore = read();
+  const timesRead = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
+  const readBefore = timesRead();
   await page.getByRole('button', { name: '清空' }).first().tap();
   line.open();
   await late;
   await settle(page);
   await expect(page.locator('#od-tt-out')).toBeEmpty();
   await expect(page.getByText('暂无历史记录')).toBeVisible();
-  expect(read()).toBe(readBefore);
+  expect(timesRead()).toBe(readBefore);
 });
 
 test('a change of languages during a translation applies to that text', async ({ page, person, site }) => {
@@ -199,8 +199,8 @@ test('hold to speak: no words are lost between two presses, late ones don’t re
   await answered();
   await expect(field).toHaveValue('我自己写的');
 
-  const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
-  const readBefore = read();
+  const timesRead = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
+  const readBefore = timesRead();
   const line = gate();
   const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
   await field.fill('晚到的');
@@ -210,7 +210,7 @@ test('hold to speak: no words are lost between two presses, late ones don’t re
   line.open();
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 晚到的');
   await settle(page);
-  expect(read()).toBe(readBefore);
+  expect(timesRead()).toBe(readBefore);
   await page.keyboard.up('Enter');
 
   await field.fill('');
