@@ -4,6 +4,9 @@ import { expect, test } from './site';
 /** Lets the guard check twice. */
 const guardChecks = (page: Page) => page.clock.runFor(6000);
 
+/** The message, which keeps its text when it hides: the test may look late. */
+const toast = (page: Page) => page.locator('#kx-toast');
+
 /** Lets the browser report that much free storage. */
 async function leaveFree(page: Page, bytes: number): Promise<void> {
   await page.evaluate((free) => {
@@ -61,7 +64,7 @@ test('a pause for lack of storage is also reported on other screens', async ({ p
   await page.waitForFunction(() => window.__kx_app.recording);
   await page.evaluate(() => window.__kxNavigateTo('me'));
   await leaveFree(page, 1_000_000);
-  await expect(page.getByText('录音已暂停 · 请回到录音页查看')).toBeVisible();
+  await expect(toast(page)).toHaveText('录音已暂停 · 请回到录音页查看');
 });
 
 test('before a recording gets too long for an upload, the user is warned, on other screens too', async ({ page, person }) => {
@@ -75,7 +78,7 @@ test('before a recording gets too long for an upload, the user is warned, on oth
   await expect(notice).toHaveCount(0);
   await page.clock.fastForward('04:20:00');
   await guardChecks(page);
-  await expect(page.getByText('请回到录音页查看')).toBeVisible();
+  await expect(toast(page)).toContainText('请回到录音页查看');
   await expect(notice).toHaveCount(1);
 });
 
