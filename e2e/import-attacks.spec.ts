@@ -6,7 +6,7 @@ import { refusal } from './refusal';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
 
-// An imported file becomes one recording, of the person who has chosen it.
+// Imports during failures and changes of user: each file becomes one recording, in the account of the user who chose it.
 
 test.setTimeout(90_000);
 
@@ -26,7 +26,7 @@ async function send(page: Page): Promise<void> {
   await sheet(page).getByRole('button', { name: /导入 \d 个文件/ }).tap();
 }
 
-test('files wait for their owner when another tab signs somebody else in', async ({ page, person, site, context }) => {
+test('imports wait for their owner while another tab signs a different user in', async ({ page, person, site, context }) => {
   await page.clock.install();
   await person.open();
   const other = await context.newPage();
@@ -41,14 +41,13 @@ test('files wait for their owner when another tab signs somebody else in', async
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(other, next);
   line.open();
-  // It starts anew for the next user.
+  // The page reloads for the next user.
   await expect(async () => {
     await page.clock.runFor(20_000);
     await settle(page);
     expect(await states(page)).toEqual([]);
   }).toPass();
   expect(site.service.shownRecords(next)).toHaveLength(0);
-  // Their owner is back.
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(other, person.phone);
   await expect
@@ -57,7 +56,7 @@ test('files wait for their owner when another tab signs somebody else in', async
   expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
-test('a session that ends during an import only interrupts it', async ({ page, person, site }) => {
+test('imports interrupted by the end of the session continue after the next sign-in', async ({ page, person, site }) => {
   await person.open();
   await choose(page, file('一.wav'), file('二.wav'));
   site.service.faults.add({ path: 'records', method: 'POST', ...refusal(401, 'UNAUTHORIZED', '请先登录') });
@@ -72,7 +71,7 @@ test('a session that ends during an import only interrupts it', async ({ page, p
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
 
-/** Keeps the disk busy, so that what is stored meanwhile has to wait. */
+/** Keeps the database of the imported files busy: other writes have to wait. */
 const keepDiskBusy = (page: Page, ms: number) => page.evaluate((length) => new Promise<void>((begun) => {
   const opening = indexedDB.open('kx_import_files');
   opening.onsuccess = () => {
@@ -104,14 +103,16 @@ const fullDisk = (page: Page) => page.evaluate(() => {
   };
 });
 
-for (const [when, disk] of [
-  ['while they are still being stored', (page: Page) => keepDiskBusy(page, 3000)],
-  ['and the disk is full', fullDisk],
+for (const [situation, hinder] of [
+  ['while they are being copied', (page: Page) => keepDiskBusy(page, 3000)],
+  ['with a full disk', fullDisk],
 ] as const) {
-  test(`files are confirmed, their owner signs out ${when}: they arrive once that user is back`, async ({ page, person, site }) => {
+  test(`files confirmed right before signing out, ${situation}, are uploaded after the next sign-in`, async ({
+    page, person, site,
+  }) => {
     await person.open();
     await choose(page, file('一.wav'), file('二.wav'));
-    await disk(page);
+    await hinder(page);
     site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
     await send(page);
     await signOut(page);
@@ -123,7 +124,7 @@ for (const [when, disk] of [
   });
 }
 
-test('a file that a slow disk did not give at the start is sent later', async ({ page, person, site }) => {
+test('an import whose file cannot be read from the disk at the start is uploaded later', async ({ page, person, site }) => {
   await page.addInitScript(() => {
     const { open } = IDBFactory.prototype;
     let isReady = sessionStorage.getItem('kx_import_tasks_v1') === null;
@@ -144,17 +145,17 @@ test('a file that a slow disk did not give at the start is sent later', async ({
   await expect.poll(() => states(page)).toEqual(['一.wav done']);
 });
 
-test('a page that ends right after the confirmation has the files', async ({ page, person }) => {
+test('files are uploaded even if the page ends right after their confirmation', async ({ page, person }) => {
   await person.open();
   await choose(page, file('一.wav'), file('二.wav'), file('三.wav'));
-  // It ends before its first upload.
+  // The first page uploads nothing.
   await page.evaluate(() => void (XMLHttpRequest.prototype.send = () => undefined));
   await send(page);
   await page.reload();
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
 });
 
-test('files that somebody has chosen are not offered to the next person', async ({ page, person }) => {
+test('files that a user has chosen, but not confirmed, are not offered to the next user', async ({ page, person }) => {
   await person.open();
   await choose(page, file('私人.wav'));
   await expect(sheet(page)).toBeVisible();
@@ -164,7 +165,7 @@ test('files that somebody has chosen are not offered to the next person', async 
   await expect(sheet(page)).toContainText('1 个文件 · 确认后导入');
 });
 
-test('what a fault of the service has refused is sent again by itself, less and less often', async ({ page, person, site }) => {
+test('an import that fails with status 502 is retried automatically, at growing intervals', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '<html>' });
@@ -173,8 +174,10 @@ test('what a fault of the service has refused is sent again by itself, less and 
   await choose(page, file('一.wav'));
   await send(page);
   await expect.poll(() => states(page)).toEqual(['一.wav failed']);
-  // A restart changes nothing about it.
+  // The retries continue after a reload, once the page has started to look for due imports.
   await page.reload();
+  await page.waitForFunction(() => 'version' in window.__kxImport);
+  await settle(page);
   for (let minute = 1; minute <= 7; minute++) {
     await page.clock.runFor('01:00');
     await expect.poll(() => states(page)).toEqual(['一.wav failed']);
@@ -186,7 +189,7 @@ test('what a fault of the service has refused is sent again by itself, less and 
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('an import of a tab that was closed goes on in one that is open', async ({ page, person, site, context }) => {
+test('an import whose tab is closed during the upload is continued by another open tab', async ({ page, person, site, context }) => {
   await person.open();
   const other = await context.newPage();
   await other.goto('/odalen/app/');
@@ -203,7 +206,7 @@ test('an import of a tab that was closed goes on in one that is open', async ({ 
   }).toEqual(['一.wav done']);
 });
 
-test('a page of a gateway leaves the file for another try, also on phones without locks', async ({ page, person, site }) => {
+test('an import that a gateway answers with its 404 page can be retried, even without Web Locks', async ({ page, person, site }) => {
   await page.addInitScript(() => Object.defineProperty(navigator, 'locks', { value: undefined }));
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', status: 404, body: '<html>', times: 1 });
@@ -215,16 +218,16 @@ test('a page of a gateway leaves the file for another try, also on phones withou
   await expect.poll(() => states(page)).toEqual(['一.wav done']);
 });
 
-test('a page killed right after an upload knows that the service has the file', async ({ page, person, site }) => {
+test('an import whose page is killed right after the upload is shown as done', async ({ page, person, site }) => {
   await page.addInitScript(() => {
-    const kept = [[sessionStorage, 'kx_import_tasks_v1'], [localStorage, 'kx_pending_v1']] as const;
+    const stores = [[sessionStorage, 'kx_import_tasks_v1'], [localStorage, 'kx_pending_v1']] as const;
     const killed = JSON.parse(sessionStorage.getItem('killed') ?? 'null') as string[] | null;
-    if (killed) return kept.forEach(([storage, name], index) => storage.setItem(name, killed[index]!));
+    if (killed) return stores.forEach(([storage, name], index) => storage.setItem(name, killed[index]!));
     const remove = IDBObjectStore.prototype.delete;
     IDBObjectStore.prototype.delete = function (key) {
       const request = remove.call(this, key);
       request.addEventListener('success', () => {
-        sessionStorage.setItem('killed', JSON.stringify(kept.map(([storage, name]) => storage.getItem(name) ?? '[]')));
+        sessionStorage.setItem('killed', JSON.stringify(stores.map(([storage, name]) => storage.getItem(name) ?? '[]')));
         this.transaction.addEventListener('complete', () => location.reload());
       });
       return request;
@@ -239,7 +242,7 @@ test('a page killed right after an upload knows that the service has the file', 
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a file whose copying was cut short by the end of the app is asked for again', async ({ page, person, site }) => {
+test('files whose copying to the disk was cut off by the end of the app can be chosen again', async ({ page, person, site }) => {
   await page.addInitScript(() => {
     const { put } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.put = function (value: { file?: File }) {
@@ -258,7 +261,7 @@ test('a file whose copying was cut short by the end of the app is asked for agai
   await expect(page.getByRole('button', { name: '重新选择' })).toHaveCount(2);
 });
 
-test('a file that is imported after the system has closed the store outlives its page', async ({ page, person, site }) => {
+test('a file imported after the system has deleted the database survives a reload', async ({ page, person, site }) => {
   await person.open();
   await choose(page, file('一.wav'));
   await send(page);
@@ -273,11 +276,12 @@ test('a file that is imported after the system has closed the store outlives its
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
 });
 
-test('a copied tab and one that is restored late neither send an import again nor call it lost', async ({
+test('neither a duplicated tab nor one restored later uploads an import again or shows it as failed', async ({
   page, person, site, context,
 }) => {
   await person.open();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 3000 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', until: line.opened });
   const uploads: Request[] = [];
   context.on('request', (request) => isUpload(request) && uploads.push(request));
   await choose(page, file('一.wav'));
@@ -288,6 +292,7 @@ test('a copied tab and one that is restored late neither send an import again no
   await page.evaluate(() => void open(location.href));
   const copy = await copying;
   await expect.poll(() => copy.evaluate(() => window.__kxImport?.tasks())).toEqual([]);
+  line.open();
   await expect.poll(() => states(page)).toEqual(['一.wav done']);
 
   const restored = await context.newPage();
@@ -297,7 +302,7 @@ test('a copied tab and one that is restored late neither send an import again no
   expect(uploads).toHaveLength(1);
 });
 
-/** Runs in the page: how many chosen files it has copied to its disk. */
+/** Runs in the page: the number of imported files that it has copied to the disk. */
 async function copiedFiles(): Promise<number> {
   const done = <Result>(request: IDBRequest<Result>) =>
     new Promise<Result>((resolve) => (request.onsuccess = () => resolve(request.result)));
@@ -307,7 +312,7 @@ async function copiedFiles(): Promise<number> {
   return stored.filter(({ file }) => file).length;
 }
 
-test('a file that is deleted while it waits is sent from the copy; without one it can be chosen again', async ({
+test('a file that is deleted before its upload is uploaded from the copy; without a copy it can be chosen again', async ({
   page, person, site, playwright, launchOptions,
 }, info) => {
   const importThenDelete = async (on: Page) => {
@@ -325,34 +330,35 @@ test('a file that is deleted while it waits is sent from the copy; without one i
     rmSync(paths[1]!);
     line.open();
   };
-  // A private window keeps no copies of its own.
+  // The database of a private window has only references to the chosen files.
   await person.open();
   await importThenDelete(page);
   await expect(page.getByRole('button', { name: '重新选择' })).toBeVisible();
 
-  const disk: BrowserContext = await playwright.chromium.launchPersistentContext(info.outputPath('profile'), {
+  const profile: BrowserContext = await playwright.chromium.launchPersistentContext(info.outputPath('profile'), {
     ...launchOptions,
     serviceWorkers: 'block',
   });
-  const kept = await disk.newPage();
-  await person.signInOn(kept);
-  await kept.goto(`${site.origin}/odalen/app/`);
-  await importThenDelete(kept);
-  await expect.poll(() => states(kept)).toEqual(['一.wav done', '二.wav done']);
-  await disk.close();
+  const pageWithCopies = await profile.newPage();
+  await person.signInOn(pageWithCopies);
+  await pageWithCopies.goto(`${site.origin}/odalen/app/`);
+  await importThenDelete(pageWithCopies);
+  await expect.poll(() => states(pageWithCopies)).toEqual(['一.wav done', '二.wav done']);
+  await profile.close();
 });
 
-test('neither a disk that never answers nor a limit stops an import; one that is removed after its upload leaves no recording', async ({
+test('imports succeed without a database and after a rate limit; removing one during its upload leaves no recording', async ({
   page, person, site,
 }) => {
   await page.clock.install();
   await page.addInitScript(() => {
     indexedDB.open('kx_import_files', 1);
-    // Waits for the connection above, and everybody else's opening for this.
+    // Waits for the connection above to close. Until then, the page can't open the database.
     indexedDB.deleteDatabase('kx_import_files');
   });
   await person.open();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, times: 1 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', until: line.opened, times: 1 });
   site.service.faults.add({
     path: 'records',
     method: 'POST',
@@ -364,12 +370,14 @@ test('neither a disk that never answers nor a limit stops an import; one that is
   let isSent = false;
   void page.waitForRequest(isUpload).then(() => (isSent = true));
   await send(page);
-  // From here on, time passes only in small steps: on its own it could bring both files past what is looked at.
+  // From here on, the clock moves only in small steps: otherwise both files might leave the expected states too soon.
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
   while (!isSent) await page.clock.runFor(500);
   await expect.poll(() => states(page)).toEqual(['一.wav processing', '二.wav uploading']);
   await page.clock.resume();
   await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'remove'));
+  await expect.poll(() => states(page)).toEqual(['二.wav uploading']);
+  line.open();
   await expect(async () => {
     await page.clock.runFor(6000);
     expect(await states(page)).toEqual(['二.wav done']);
@@ -377,7 +385,7 @@ test('neither a disk that never answers nor a limit stops an import; one that is
   expect(site.service.shownRecords(person.phone).map(({ title }) => title)).toEqual(['二.wav']);
 });
 
-test('a page that is served without encryption imports, sends again and opens its recordings', async ({ page, person }) => {
+test('over HTTP, without Web Locks and randomUUID, imports, retries and recordings work', async ({ page, person }) => {
   await page.addInitScript(() => {
     Object.defineProperty(navigator, 'locks', { value: undefined });
     Object.assign(crypto, { randomUUID: undefined });
@@ -403,7 +411,7 @@ test('a page that is served without encryption imports, sends again and opens it
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
 });
 
-test('a file that is too long is refused however quickly it is confirmed', async ({ page, person }) => {
+test('a file that is too long is refused, even if the user taps Import before its length is known', async ({ page, person }) => {
   await page.addInitScript(() => {
     Object.defineProperty(HTMLMediaElement.prototype, 'duration', { get: () => 6 * 3600 });
     const play = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'src')!;
@@ -418,7 +426,9 @@ test('a file that is too long is refused however quickly it is confirmed', async
   expect(await states(page)).toEqual([]);
 });
 
-test('a recording that can never be read ends as failed; a failed import says so also without minutes', async ({ page, person, site }) => {
+test('a recording that stays unreadable ends as failed, and so does a failed import without minutes', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'locked' });
   await person.open();
   site.service.faults.add({ path: 'records/locked', status: 403, body: '{"ok":false,"error":{"code":"FORBIDDEN","message":"no"}}' });
@@ -435,6 +445,8 @@ test('a recording that can never be read ends as failed; a failed import says so
   await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
   await send(page);
   await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
+  // The state changes when the file has been sent, before the service has created the record.
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
   site.service.store.account(person.phone).records.at(-1)!.outcome = 'failed';
   site.service.stepMs = 1;
   await page.evaluate(() => window.__kxPending.kick());
@@ -442,7 +454,7 @@ test('a recording that can never be read ends as failed; a failed import says so
 });
 
 test.describe('inside the shell', () => {
-  test("somebody else's imports are neither seen nor sent", async ({ page, person, site }) => {
+  test('imports of another user are neither shown nor uploaded', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
     site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '{"ok":false,"error":{"message":"坏了"}}' });
@@ -467,11 +479,11 @@ test.describe('inside the shell', () => {
     expect(site.service.shownRecords(next)).toHaveLength(0);
   });
 
-  test('files that are confirmed just before somebody else signs in are sent as their owner\'s', async ({ page, person, site }) => {
+  test('files confirmed just before another user signs in are uploaded for their owner', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
     await choose(page, file('私人.wav'));
-    // The sign-in has to be renewed before the shell may send anything.
+    // The token has expired: the page renews it before it starts the shell's upload.
     await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
     const line = gate();
     site.service.faults.add({ path: 'auth/refresh', method: 'POST', until: line.opened });
@@ -492,7 +504,7 @@ test.describe('inside the shell', () => {
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
-  test('a file that was taken out can be chosen again; every message has its time', async ({ page, person }) => {
+  test('a file can be chosen again after it was removed; two messages at once are shown one after the other', async ({ page, person }) => {
     await person.openInShell();
     await page.evaluate(() => {
       const shell = window.KestroNative!;
@@ -517,22 +529,22 @@ test.describe('inside the shell', () => {
     await expect(page.getByText('已跳过 2 个无法读取的文件')).toBeVisible();
   });
 
-  test('after a restart an import is one task, and minutes that nobody wanted are not made', async ({ page, person, site }) => {
+  test('after a restart an import is a single task, and no unwanted minutes are requested', async ({ page, person, site }) => {
     await page.clock.install();
+    site.service.stepMs = 1e9;
     await person.openInShell();
     const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 4000, drop: 'request', times: 1 }).hit;
     await choose(page, file('备忘.wav'));
     await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
     await send(page);
     await sent;
-    // The app is killed, and its tab's storage with it.
+    // A killed app loses its session storage.
     const kill = async () => {
       await page.evaluate(() => addEventListener('pagehide', () => sessionStorage.removeItem('kx_import_tasks_v1')));
       await page.reload();
     };
     await kill();
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
-    site.service.stepMs = 1e9;
     await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
     await kill();
     await expect.poll(() => states(page)).toEqual([expect.stringContaining('processing')]);
@@ -548,18 +560,18 @@ test.describe('inside the shell', () => {
     ).toEqual([]);
   });
 
-  test('a start that it refuses, or that the end of the page cuts off, is made up for', async ({ page, person }) => {
+  test('an upload that the shell refuses to start can be retried; a start that a reload cuts off is repeated', async ({ page, person }) => {
     await person.openInShell();
     await page.evaluate(() => (window.KestroNative!.startImportTasks = async () => Promise.reject(new Error('稍后再试'))));
     await choose(page, file('一.wav'));
     await send(page);
     await expect.poll(() => states(page)).toEqual(['一.wav failed']);
-    // Until the shell has told once more that it holds the file.
-    await page.evaluate(() => new Promise((told) => {
+    // A retry starts the upload only if the shell's last list still had the file: wait for the next list.
+    await page.evaluate(() => new Promise((listed) => {
       const shell = window.KestroNative!;
       const list = shell.listImportTasks!;
       shell.startImportTasks = () => new Promise(() => undefined);
-      shell.listImportTasks = () => list().finally(() => setTimeout(told));
+      shell.listImportTasks = () => list().finally(() => setTimeout(listed));
     }));
     await page.evaluate(() => void window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
     await expect.poll(() => states(page)).toEqual(['一.wav uploading']);
@@ -567,7 +579,7 @@ test.describe('inside the shell', () => {
     await expect.poll(() => states(page)).toEqual(['一.wav done']);
   });
 
-  test('a recording that it lost sight of is no failure once its minutes are there', async ({ page, person, site, context }) => {
+  test('an import that failed in the shell while offline is done once its minutes are there', async ({ page, person, site, context }) => {
     await person.openInShell();
     site.service.stepMs = 1e9;
     await choose(page, file('采访.wav'));
@@ -584,7 +596,7 @@ test.describe('inside the shell', () => {
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 
-  test('a removal that it refuses says why', async ({ page, person, site }) => {
+  test('if the shell refuses to remove an import, its reason is shown', async ({ page, person, site }) => {
     await person.openInShell();
     site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '{"ok":false,"error":{"message":"坏了"}}' });
     await choose(page, file('一.wav'));
@@ -594,7 +606,6 @@ test.describe('inside the shell', () => {
       window.KestroNative!.cancelImportTask = async () => Promise.reject(new Error('文件正在使用'));
       return window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'remove');
     });
-    // The row's own text lasts only until the next look at the shell's list.
     await expect(page.locator('#kx-toast')).toHaveText('文件正在使用');
   });
 });

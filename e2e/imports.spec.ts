@@ -16,8 +16,8 @@ const isUpload = (request: Request) => request.method() === 'POST' && request.ur
 const sheet = (page: Page) => page.getByRole('dialog', { name: '导入录音' });
 const states = (page: Page) => page.evaluate(() => window.__kxImport.tasks().map(({ name, userState }) => `${name} ${userState}`));
 
-/** How many files the page keeps a copy of until they are uploaded. */
-const keptFiles = (page: Page) => page.evaluate(async () => {
+/** The number of files that the page has copied to the disk for their upload. */
+const copiedFiles = (page: Page) => page.evaluate(async () => {
   const answer = <T>(request: IDBRequest<T>) => new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)));
   const database = await answer(indexedDB.open('kx_import_files'));
   const count = await answer(database.transaction('files').objectStore('files').count());
@@ -47,7 +47,7 @@ test('chosen files are checked, shown and become recordings', async ({ page, per
 
   await expect.poll(() => states(page)).toEqual(['产品周会.wav done', '访谈.wav done']);
   const records = site.service.shownRecords(person.phone);
-  expect(await keptFiles(page)).toBe(0);
+  expect(await copiedFiles(page)).toBe(0);
   expect(records.map(({ title, duration_sec }) => [title, duration_sec])).toEqual([['产品周会.wav', 3], ['访谈.wav', 65]]);
 });
 
@@ -56,14 +56,14 @@ for (const [moment, drop] of [
   ['before its reply', 'reply'],
   ['while the minutes are made', undefined],
 ] as const) {
-  test(`a page killed ${moment} costs no import and makes no double`, async ({ page, person, site }) => {
+  test(`an import whose page is killed ${moment} becomes exactly one recording`, async ({ page, person, site }) => {
     await person.open();
     const cut = drop && site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop, times: 1 }).hit;
     if (!drop) site.service.stepMs = 1e9;
     await choose(page, [file('会议.wav')]);
     await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
     await cut;
-    await expect.poll(() => keptFiles(page)).toBe(drop ? 1 : 0);
+    await expect.poll(() => copiedFiles(page)).toBe(drop ? 1 : 0);
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(drop === 'request' ? 0 : 1);
     const next = await page.context().newPage();
     await page.close();
@@ -76,13 +76,15 @@ for (const [moment, drop] of [
   });
 }
 
-test('without minutes wanted, the transcript is the end, also for a page that only follows', async ({ page, person, site }) => {
+test('an import without minutes is done after its transcription, also in a second tab', async ({ page, person, site }) => {
   await person.open();
   site.service.stepMs = 1e9;
   await choose(page, [file('备忘.wav')]);
   await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
   await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
+  // The second tab reads only at its start which recordings are being processed.
+  await expect.poll(() => page.evaluate(() => window.__kxPending.rows().length)).toBe(1);
   const other = await page.context().newPage();
   await other.goto('/odalen/app/');
   await expect.poll(() => states(other)).toEqual(['备忘 processing']);
@@ -94,13 +96,13 @@ test('without minutes wanted, the transcript is the end, also for a page that on
   expect(site.service.log.some(({ path }) => path === `records/${record!.id}/reprocess`)).toBe(false);
 });
 
-test('an unfinished upload waits for its own user', async ({ page, person, site }) => {
+test('an unfinished import is not uploaded to the account of the next user', async ({ page, person, site }) => {
   await person.open();
   const sent = site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 }).hit;
   await choose(page, [file('私人.wav')]);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
   await sent;
-  await expect.poll(() => keptFiles(page)).toBe(1);
+  await expect.poll(() => copiedFiles(page)).toBe(1);
   const session = site.service.store.startSession(site.service.store.account(`${person.phone}9`));
   await page.evaluate(({ access, refresh, user }) => {
     sessionStorage.removeItem('kx_import_tasks_v1');
@@ -113,27 +115,31 @@ test('an unfinished upload waits for its own user', async ({ page, person, site 
   expect(site.service.shownRecords(`${person.phone}9`)).toHaveLength(1);
 });
 
-test('a batch whose line breaks goes on by itself; what is through is listed before the rest', async ({ page, person, site }) => {
+test('imports continue after a broken connection; uploaded files are listed before the others', async ({ page, person, site }) => {
   await person.open();
+  // Without an end of the processing, only the end of the upload makes the page read the list.
+  site.service.stepMs = 1e9;
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1, times: 1 });
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, drop: 'request' });
   await choose(page, ['一', '二', '三'].map((name) => file(`${name}.wav`)));
   await sheet(page).getByRole('button', { name: '导入 3 个文件' }).tap();
   await expect(page.locator('.kx-rl-task').filter({ hasText: '三.wav' })).toContainText('等待网络');
-  await page.context().setOffline(true);
   await expect(page.locator('.kx-rl-row')).toHaveText(/一\.wav/);
+  await page.context().setOffline(true);
   site.service.faults.clear();
+  site.service.stepMs = 300;
   await page.context().setOffline(false);
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
   expect(site.service.shownRecords(person.phone)).toHaveLength(3);
 
+  // A gateway's size limit may change: the upload can be retried.
   site.service.faults.add({ path: 'records', method: 'POST', status: 413, body: '<html>' });
   await choose(page, [file('四.wav')]);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
   await expect(page.getByRole('button', { name: '重试' })).toBeVisible();
 });
 
-test('an import whose upload lost its answer is taken from the list, and stays deleted', async ({ page, person, site }) => {
+test('an import whose upload reply was lost is found in the list of recordings', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
   await choose(page, [file('会议.wav')]);
@@ -145,7 +151,7 @@ test('an import whose upload lost its answer is taken from the list, and stays d
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
+test('a failed import shows its reason and can be retried', async ({ page, person, site }) => {
   const counted: unknown[] = [];
   await page.exposeFunction(
     'kestroTrack',
@@ -164,7 +170,7 @@ test('an upload that fails says why and can be tried again', async ({ page, pers
   expect(counted).toEqual([['upload_failed', 502], ['upload_ok', undefined], ['upload_ok', undefined]]);
 });
 
-test('once a quota is used up, no further file is sent in vain; in order again, a touch sends them all', async ({ page, person, site }) => {
+test('once the quota is used up, no further imports are uploaded; a retry uploads all of them', async ({ page, person, site }) => {
   await person.open();
   const uploads = () => site.service.log.filter(({ method, path }) => method === 'POST' && path === 'records').length;
   site.service.faults.add({ path: 'records', method: 'POST', ...refusal(402, 'QUOTA_EXCEEDED', '本月额度已用完') });
@@ -178,12 +184,14 @@ test('once a quota is used up, no further file is sent in vain; in order again, 
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
 });
 
-test('an import whose minutes could not be made gets them on another try', async ({ page, person, site }) => {
+test('an import whose minutes are missing gets them on a retry', async ({ page, person, site }) => {
   await person.open();
   site.service.stepMs = 1e9;
   await choose(page, [file('会议.wav')]);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
   await expect.poll(() => states(page)).toEqual(['会议.wav processing']);
+  // The state changes when the file has been sent, before the service has created the record.
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   const [record] = site.service.store.account(person.phone).records;
   Object.assign(record!.final, { summary: '', decisions: [], todos: [] });
   site.service.faults.add({ path: `records/${record!.final.id}/reprocess`, method: 'POST', status: 503 });
@@ -191,7 +199,7 @@ test('an import whose minutes could not be made gets them on another try', async
   await page.evaluate(() => window.__kxPending.kick());
   await expect.poll(() => page.evaluate(() => window.__kxImport.tasks().map(({ err }) => err))).toEqual(['纪要还没整理好']);
   site.service.faults.clear();
-  // Reads lag behind: the answer that brings the minutes is enough.
+  // Later reads still lack the minutes: the page has to take them from the reply to the retry.
   const { id, transcript } = record!.final;
   site.service.faults.add({
     path: `records/${id}`,
@@ -204,7 +212,7 @@ test('an import whose minutes could not be made gets them on another try', async
   expect(site.service.shownRecords(person.phone)[0]!.summary).toBeTruthy();
 });
 
-test('inside the shell its worker imports, and a reload changes nothing', async ({ page, person, site }) => {
+test('inside the shell, an import continues after a reload', async ({ page, person, site }) => {
   await person.openInShell();
   await choose(page, [file('设备录音.wav'), file('空.wav', Buffer.alloc(0))]);
   await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('空.wav');

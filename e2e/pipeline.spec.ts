@@ -6,7 +6,7 @@ import { control, record } from './recorder';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
 
-/** Uploads a recording as the recorder does, without a microphone, and hands it over. */
+/** Uploads a recording like the recorder, but without a microphone, and lets the page follow its processing. */
 function upload(page: Page, title: string, draft = ''): Promise<string> {
   return page.evaluate(async ([name, words]) => {
     const form = new FormData();
@@ -21,7 +21,7 @@ function upload(page: Page, title: string, draft = ''): Promise<string> {
   }, [title, draft] as const);
 }
 
-/** Stores recordings whose upload failed, ready to be sent. */
+/** Stores recordings in the upload queue, as after a failed upload. */
 async function storeOffline(page: Page, count: number): Promise<void> {
   await page.evaluate(async (many) => {
     for (let index = 0; index < many; index++) {
@@ -39,7 +39,7 @@ async function storeOffline(page: Page, count: number): Promise<void> {
   }, count);
 }
 
-/** Holds the service's work on the newest recording at a step, however slow the machine: 0 transcript, 1 minutes, 3 all done. */
+/** Stops the service's processing of the newest recording at a step: 0 transcription, 1 minutes, 3 finished. */
 function holdAt({ service }: { service: LocalService }, phone: string, step: number): void {
   service.stepMs = 1e9;
   service.store.account(phone).records.at(-1)!.since = Date.now() - step * service.stepMs;
@@ -49,7 +49,8 @@ const isUpload = (request: Request) => request.method() === 'POST' && request.ur
 const states = (page: Page) => page.evaluate(() => window.__kxPending.rows().map(({ state }) => state));
 const waiting = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
 
-test('a page that is ended at every step still brings each recording to its minutes, once', async ({ page, person, site }) => {
+test('a recording gets its minutes despite reloads at every step, and is announced once', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
   await person.open();
   await upload(page, '周会');
   for (const [step, state] of ['transcribing', 'summarizing'].entries()) {
@@ -67,7 +68,7 @@ test('a page that is ended at every step still brings each recording to its minu
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a finished recording is listed, though the list itself cannot be read again', async ({ page, person, site }) => {
+test('a finished recording is listed even if the list of recordings cannot be read again', async ({ page, person, site }) => {
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
   site.service.faults.add({ path: 'records', method: 'GET', status: 500 });
@@ -77,14 +78,14 @@ test('a finished recording is listed, though the list itself cannot be read agai
   await expect(page.locator('.kx-rl-row')).toContainText('周会');
 });
 
-test('a recording that is waited for shows its own draft and progress, then its minutes', async ({ page, person, site }) => {
+test('a recording in progress shows its own captions and the remaining time, then its minutes', async ({ page, person, site }) => {
   person.has({ title: '另一条', summary: '旧纪要' });
   site.service.stepMs = 1e9;
   await person.open();
   await upload(page, '晨会', '别的内容');
   const id = await upload(page, '周会', '第一句话。第二句话。');
   await page.evaluate(() => window.__kx_app.loadList());
-  // Opened without a network, it waits all the same.
+  // The progress is shown even if the recording can't be read.
   await page.route(`**/records/${id}`, (route) => route.abort());
   await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   const summary = page.locator('[data-proto-state="summary"]');
@@ -100,10 +101,10 @@ test('a recording that is waited for shows its own draft and progress, then its 
   await expect(summary).toBeVisible();
 });
 
-test('a recording that is waited for and a finished one never sound at once', async ({ page, person, site }) => {
-  const has = (id: string) => site.service.store.saveAudio(id, 'audio/wav', silence(60, 8000));
+test('a recording in progress and a finished one are never played at the same time', async ({ page, person, site }) => {
+  const addSound = (id: string) => site.service.store.saveAudio(id, 'audio/wav', silence(60, 8000));
   person.has({ id: 'old', title: '旧会', summary: '旧', transcript: '旧', metadata: { audio_path: 'a' } });
-  has('old');
+  addSound('old');
   site.service.stepMs = 1e9;
   await page.addInitScript(() => {
     const sounds = ((window as unknown as { sounds: HTMLMediaElement[] }).sounds = []) as HTMLMediaElement[];
@@ -117,7 +118,7 @@ test('a recording that is waited for and a finished one never sound at once', as
     page.evaluate(() => (window as unknown as { sounds: HTMLMediaElement[] }).sounds.filter(({ paused }) => !paused).length);
   await person.open();
   const id = await upload(page, '新会');
-  has(id);
+  addSound(id);
   await page.evaluate((recId) => window.__kxPending.open(recId), id);
   await page.getByRole('button', { name: '播放', exact: true }).tap();
   await expect.poll(sounding).toBe(1);
@@ -129,7 +130,7 @@ test('a recording that is waited for and a finished one never sound at once', as
   expect(await sounding()).toBe(1);
 });
 
-test('a recording without minutes is never called ready, and can be tried again', async ({ page, person, site }) => {
+test('a recording whose transcription failed is not announced as ready, and can be processed again', async ({ page, person, site }) => {
   site.service.stepMs = 1e9;
   await person.open();
   const id = await upload(page, '周会');
@@ -147,7 +148,7 @@ test('a recording without minutes is never called ready, and can be tried again'
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写');
 });
 
-test('missing minutes are asked for, also when the page ends before the answer', async ({ page, person, site }) => {
+test('missing minutes are requested again if the page ends before the reply', async ({ page, person, site }) => {
   person.has({ id: 'bare', title: '周会', transcript: '我们决定把发布日期推到下周一。' });
   await person.open();
   const asked = site.service.faults.add({ path: 'records/bare/reprocess', method: 'POST', times: 1, drop: 'request', delayMs: 1000 }).hit;
@@ -158,7 +159,7 @@ test('missing minutes are asked for, also when the page ends before the answer',
   expect(site.service.shownRecords(person.phone)[0]!.decisions).toHaveLength(1);
 });
 
-test('minutes that come after their request was given up are no failure', async ({ page, person }) => {
+test('minutes that are finished after their request has timed out are announced as ready', async ({ page, person }) => {
   person.has({ id: 'slow', title: '周会', transcript: '我们决定把发布日期推到下周一。' });
   await person.open();
   await page.route('**/records/slow/reprocess', async (route) => {
@@ -169,7 +170,7 @@ test('minutes that come after their request was given up are no failure', async 
   await expect(page.locator('#kxReadyToast')).toHaveText(/纪要已生成/);
 });
 
-test('what was finished overnight is ready in the morning, also when the network comes later', async ({ page, person }) => {
+test('a recording finished overnight is announced as ready, even if the network returns only after the start', async ({ page, person }) => {
   person.has({ id: 'night', title: '晚会', summary: '纪要' });
   await person.open();
   await page.route('**/records/night', (route) => route.abort());
@@ -186,7 +187,7 @@ test('what was finished overnight is ready in the morning, also when the network
   expect(await states(page)).toEqual([]);
 });
 
-test('a clock that is set anew while a recording is waited for makes it no failure', async ({ page, person, site }) => {
+test('a recording in progress does not fail when the clock is changed', async ({ page, person, site }) => {
   site.service.stepMs = 1e9;
   await person.open();
   const id = await upload(page, '周会');
@@ -198,7 +199,7 @@ test('a clock that is set anew while a recording is waited for makes it no failu
   expect(await states(page)).toEqual(['transcribing']);
 });
 
-test('fifty recordings of a day offline are sent once each, below the limit of the service', async ({ page, person, site }) => {
+test('fifty queued recordings are uploaded once each, within the rate limit of the service', async ({ page, person, site }) => {
   test.slow();
   await person.open();
   await storeOffline(page, 50);
@@ -212,28 +213,28 @@ test('fifty recordings of a day offline are sent once each, below the limit of t
   expect(site.service.shownRecords(person.phone)).toHaveLength(50);
 });
 
-for (const [name, fault] of Object.entries({
+for (const [situation, fault] of Object.entries({
   'the reply is lost': { drop: 'reply' },
-  'a gateway answers': { status: 502, body: '<html>Bad gateway</html>' },
+  'a gateway answers with an error page': { status: 502, body: '<html>Bad gateway</html>' },
   'the service limits requests': {
     status: 429,
     body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}',
     headers: { 'Retry-After': '3' },
   },
-  'the sign-in has ended': { status: 401, body: '{"ok":false}', times: 2 },
+  'the token is refused': { status: 401, body: '{"ok":false}', times: 2 },
 } as const)) {
-  test(`a stored recording arrives once when ${name}`, async ({ page, person, site }) => {
+  test(`a queued recording is uploaded once when ${situation}`, async ({ page, person, site }) => {
     await person.open();
     await storeOffline(page, 1);
     site.service.faults.add({ path: 'records', method: 'POST', times: 1, ...fault });
-    // After a lost reply the browser may send it again by itself.
+    // After a lost reply, the browser may repeat the request by itself: then the first scan succeeds.
     if ((await scanLater(page))?.failed) expect(await scanLater(page)).toMatchObject({ claimed: 1, succeeded: 1 });
     expect(await waiting(page)).toBe(0);
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 }
 
-test('a recording whose upload lost its answer is taken from the list, and stays deleted', async ({ page, person, site }) => {
+test('a recording whose upload reply was lost leaves the queue once it is in the list of recordings', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 1);
   site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
@@ -246,13 +247,15 @@ test('a recording whose upload lost its answer is taken from the list, and stays
   expect(await page.evaluate((id) => window.__kxPending.has(id), record!.id)).toBe(true);
 });
 
-test('a page that is ended while it sends a stored recording sends it again, and the service keeps one', async ({ page, person, site }) => {
+test('a reload during the upload of a queued recording repeats it, without a duplicate', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 1);
   const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'reply', delayMs: 1500 }).hit;
   await moveClock(page, 40_000);
   await page.evaluate(() => void window.__kxScanOffline());
   await sent;
+  // The list can't be read: the page would find the recording there, and not upload it again.
+  site.service.faults.add({ path: 'records', method: 'GET', status: 503 });
   await page.reload();
   expect(await waiting(page)).toBe(1);
   await moveClock(page, 200_000);
@@ -261,13 +264,12 @@ test('a page that is ended while it sends a stored recording sends it again, and
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('taking a recording out of the queue keeps its sound, and it can still be sent', async ({ page, person, site }) => {
+test('a queued recording whose upload the user stops stays on the device, and can be uploaded later', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 1);
   const [item] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
-  // Even while it is being sent.
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'request', delayMs: 30_000 });
-  const [sent, ended] = [page.waitForRequest(isUpload), page.waitForEvent('requestfailed', { predicate: isUpload, timeout: 10_000 })];
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'request', delayMs: 30_000 }).hit;
+  const ended = page.waitForEvent('requestfailed', { predicate: isUpload, timeout: 10_000 });
   await page.evaluate((id) => void window.__kxRetryOffline(id), item!.id);
   await sent;
   await page.evaluate((id) => window.__kxCancelOffline(id), item!.id);
@@ -279,7 +281,7 @@ test('taking a recording out of the queue keeps its sound, and it can still be s
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a recording that is taken out of the queue in one tab is sent no further by another', async ({ page, person, site, context }) => {
+test('stopping an upload in one tab ends it in the tab that is uploading', async ({ page, person, site, context }) => {
   await person.open();
   await storeOffline(page, 1);
   const [item] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
@@ -298,7 +300,7 @@ test('a recording that is taken out of the queue in one tab is sent no further b
   await other.close();
 });
 
-test('a recording that is to be sent now follows the one that is being sent', async ({ page, person, site }) => {
+test('a retry during the upload of another recording begins after it', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 2);
   const line = gate();
@@ -315,7 +317,7 @@ test('a recording that is to be sent now follows the one that is being sent', as
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
 
-/** Runs in the page. As in Safari: sound that was read from the disk is lost once its entry is written anew. */
+/** Runs in the page. Imitates Safari, where a blob that was read from the database is lost once its entry is overwritten. */
 function loseRewritten(): void {
   const read = new Map<unknown, Blob[]>();
   const lost = new WeakSet<object>();
@@ -340,7 +342,7 @@ function loseRewritten(): void {
   };
 }
 
-test('a recording that is to be sent while another one is being sent arrives with its sound', async ({ page, person, site }) => {
+test('a recording that is retried during another upload arrives with its sound', async ({ page, person, site }) => {
   await page.addInitScript(loseRewritten);
   await person.open();
   await storeOffline(page, 2);
@@ -358,7 +360,7 @@ test('a recording that is to be sent while another one is being sent arrives wit
   expect(Math.min(...sizes)).toBeGreaterThan(0);
 });
 
-test('a stored recording is not sent to the account of the next person on this phone', async ({ page, person }) => {
+test('a queued recording is not uploaded to the account of the next user', async ({ page, person }) => {
   await person.open();
   await storeOffline(page, 1);
   const owner = await page.evaluate(() => localStorage.getItem('kestro_user')!);
@@ -370,7 +372,7 @@ test('a stored recording is not sent to the account of the next person on this p
 
 for (const drop of ['request', 'reply'] as const) {
   for (const [recorder, open] of [['the page', 'open'], ['the shell', 'openInShell']] as const) {
-    test(`a page that is ended while a recording of ${recorder} is uploaded loses nothing, the ${drop} cut off`, async ({
+    test(`a recording made by ${recorder} arrives once if a reload during its upload cuts off the ${drop}`, async ({
       page, person, site,
     }) => {
       await person[open]();
@@ -388,7 +390,7 @@ for (const drop of ['request', 'reply'] as const) {
       await expect.poll(() => states(page), { timeout: 10_000 }).toEqual([]);
       await page.clock.install();
       await page.reload();
-      // Whatever is left behind is taken up soon after the start.
+      // Soon after the start, the page looks for unsent recordings: it must not find this one again.
       await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
       await page.clock.runFor(20_000);
       await settle(page);
@@ -399,17 +401,19 @@ for (const drop of ['request', 'reply'] as const) {
   }
 }
 
-test('two open pages forget nothing of what the other waits for', async ({ page, person, site, context }) => {
+test('two open tabs keep each other’s recordings in progress', async ({ page, person, site, context }) => {
   site.service.stepMs = 1e9;
   await person.open();
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   await other.waitForFunction(() => '__kxPending' in window);
-  await upload(page, '周会');
+  const id = await upload(page, '周会');
+  // Browsers pass changes of localStorage to other tabs with a delay.
+  await expect.poll(() => other.evaluate(() => localStorage.getItem('kx_pending_v1'))).toContain(id);
   await upload(other, '晨会');
   await other.reload();
   await expect.poll(() => other.evaluate(() => window.__kxPending.rows().length)).toBe(2);
-  // Nothing of it waits for the next person.
+  // Signing out removes both, for the next user must not see them.
   await page.close();
   await other.evaluate(() => window.KestroAuth.logout());
   expect(await other.evaluate(() => localStorage.getItem('kx_pending_v1'))).toBe('[]');

@@ -5,21 +5,21 @@ import { refusal } from './refusal';
 import { expect, test } from './site';
 import { frames, gate, settle } from './timing';
 
-// What was said is never lost, sent twice or given to somebody else, whatever fails around it.
+// Recordings during failures and changes of user: none is lost, uploaded twice, or uploaded to another account.
 
 test.setTimeout(90_000);
 
-/** Runs in the page, before anything else: the stores of recordings open only once "room" is heard. */
+/** Runs in the page, before anything else: the databases of recordings can't be opened until the event "room". */
 function hangStores(): void {
   for (const name of ['kx_running_recordings', 'kx_offline_queue_v1']) {
     const holding = indexedDB.open(name, 1);
-    // Waits for the connection above, and everybody else's opening for this.
+    // Waits for the connection above to close. Until then, the page can't open the database.
     indexedDB.deleteDatabase(name);
     addEventListener('room', () => holding.result.close());
   }
 }
 
-/** Runs in the page: the disk is full until "room" is heard. */
+/** Runs in the page: the disk is full until the event "room". */
 function fillDisk(): void {
   const { put, add } = IDBObjectStore.prototype;
   IDBObjectStore.prototype.put = IDBObjectStore.prototype.add = () => {
@@ -33,30 +33,31 @@ const isUpload = (request: Request) => request.method() === 'POST' && request.ur
 const makeRoom = (page: Page) => page.evaluate(() => dispatchEvent(new Event('room')));
 
 for (const open of ['open', 'openInShell'] as const) {
-  for (const [name, fault] of Object.entries({
-    'a page of a gateway': { status: 404, body: '<html>Not found</html>' },
-    'a permission that the service misses': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"permission denied"}}' },
+  for (const [answer, fault] of Object.entries({
+    'a 404 page of a gateway': { status: 404, body: '<html>Not found</html>' },
+    'a permission error of the service': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"permission denied"}}' },
   })) {
-    test(`${name} stops no recording (${open})`, async ({ page, person, site }) => {
+    test(`a recording whose upload gets ${answer} is queued and uploaded later (${open})`, async ({ page, person, site }) => {
       await person[open]();
       await record(page, 2);
       site.service.faults.add({ path: 'records', method: 'POST', ...fault });
       await control(page, 'done').tap();
       await expect(page.getByText('网络不稳 · 原音已存本机')).toBeVisible();
+      // A permission error after the recording can't be about the microphone.
       await expect(page.getByText('还不能使用麦克风')).toHaveCount(0);
       expect(await scanLater(page)).toMatchObject({ failed: 1 });
       expect(await waiting(page)).toMatchObject([{ failed: false, terminal: false }]);
       site.service.faults.clear();
       expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
       expect(site.service.shownRecords(person.phone)).toHaveLength(1);
-      // As was promised.
+      // The first message has promised this notification.
       await expect(page.getByText('纪要已生成 · 查看')).toBeVisible();
     });
   }
 }
 
 for (const open of ['open', 'openInShell'] as const) {
-  test(`a sign-in that ends at the moment of the upload holds nothing up; one that the user ends leaves no trace (${open})`, async ({
+  test(`an expired token does not delay an upload; after signing out during one, the recording isn’t listed (${open})`, async ({
     page, person, site,
   }) => {
     await person[open]();
@@ -82,13 +83,14 @@ for (const open of ['open', 'openInShell'] as const) {
   });
 }
 
-test('whoever signs out during an upload is at the sign-in screen at once, and the recording arrives', async ({ page, person, site }) => {
+test('signing out during an upload shows the sign-in screen at once, and the recording arrives', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   await record(page, 2);
   const line = gate();
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened });
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened }).hit;
   await control(page, 'done').tap();
+  await sent;
   await page.locator('[data-proto-go="me"]').tap();
   await page.getByRole('button', { name: /^用户/ }).tap();
   await page.getByRole('button', { name: '退出登录' }).tap();
@@ -101,33 +103,31 @@ test('whoever signs out during an upload is at the sign-in screen at once, and t
   await expect(page.getByLabel('请输入手机号')).toHaveValue('13812345678');
 });
 
-test('an upload takes as long as the line needs', async ({ page, person, site, context }) => {
+test('a slow upload is not aborted while it makes progress', async ({ page, person, site, context }) => {
   await page.clock.install();
   await person.open();
   const network = await context.newCDPSession(page);
-  await network.send('Network.emulateNetworkConditions', {
-    offline: false,
-    latency: 0,
-    downloadThroughput: -1,
-    uploadThroughput: 1_000_000,
-  });
+  const limitUpload = (uploadThroughput: number) =>
+    network.send('Network.emulateNetworkConditions', { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput });
+  await limitUpload(1_000_000);
   const sent = page.waitForRequest(isUpload);
-  const uploading = page.evaluate(() => window.__kx_app._uploadAudio(new Blob([new Uint8Array(6_000_000)], { type: 'audio/webm' }), 750));
+  const uploading = page.evaluate(() => window.__kx_app._uploadAudio(new Blob([new Uint8Array(30_000_000)], { type: 'audio/webm' }), 750));
   await sent;
-  // Ten minutes of the page's clock while the sound goes out.
+  // The page's clock advances by ten minutes during the upload, which would take half a minute of real time.
   for (let minute = 0; minute < 10; minute++) {
-    // Some more of it.
+    // Lets some more of the sound go out.
     await frames(page, 6);
     await page.clock.runFor('01:00');
   }
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  await limitUpload(-1);
   expect(await uploading).toMatchObject({ duration_sec: 750 });
-  // The next test has the same line, and may want to cut it.
+  // The next test uses the same browser context, and may set other conditions.
   await network.detach();
   expect(await waiting(page)).toEqual([]);
 });
 
-test('a right that the account lacks is named at once; with it the recording is sent at a touch', async ({ page, person, site }) => {
+test('a missing permission of the account is shown at once; later, a retry uploads the recording', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', ...refusal(403, 'FORBIDDEN', '没有上传权限') });
@@ -139,7 +139,7 @@ test('a right that the account lacks is named at once; with it the recording is 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a gateway that lets nothing so large through stops that recording alone, and says why; once it does, a touch sends it', async ({
+test('a gateway’s size limit is shown and stops only the recording that exceeds it; later, a retry uploads that one too', async ({
   page, person, site,
 }) => {
   await person.open();
@@ -155,7 +155,7 @@ test('a gateway that lets nothing so large through stops that recording alone, a
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
 });
 
-test('what the service will never take can still be had as a file', async ({ page, person, site }) => {
+test('a recording that the service refuses for good can be exported as a file', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', ...refusal(400, 'TOO_LONG', '单条时长上限 300 分钟') });
@@ -167,7 +167,7 @@ test('what the service will never take can still be had as a file', async ({ pag
   await expect(rows(page)).toHaveCount(1);
 });
 
-test('a store that does not answer keeps nothing from being sent', async ({ page, person, site }) => {
+test('recordings are uploaded even if the database does not open', async ({ page, person, site }) => {
   await page.clock.install();
   await page.addInitScript(hangStores);
   await person.open();
@@ -195,7 +195,7 @@ test('a store that does not answer keeps nothing from being sent', async ({ page
   await expect(page.getByText('录音还没有上传')).toHaveCount(0);
 });
 
-test('what a full disk refuses stays in the list and is sent, whole', async ({ page, person, site }) => {
+test('a recording that the full disk cannot store stays in the list and is uploaded completely', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(fillDisk);
@@ -222,7 +222,7 @@ test('what a full disk refuses stays in the list and is sent, whole', async ({ p
   expect(await waiting(page)).toEqual([]);
 });
 
-test('neither a recorder nor captions that never end keep a recording from being sent', async ({ page, person, site }) => {
+test('a recording is uploaded even if the recorder never reports its end and the captions fail', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   await record(page, 3);
@@ -236,7 +236,7 @@ test('neither a recorder nor captions that never end keep a recording from being
   expect(site.service.shownRecords(person.phone)[0]!.duration_sec).toBeGreaterThan(2.5);
 });
 
-test('a killed recording is taken up though the disk does not answer at first', async ({ page, person, site }) => {
+test('a recording of a killed page is recovered even if the database fails at first', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   await record(page, 3);
@@ -257,7 +257,7 @@ test('a killed recording is taken up though the disk does not answer at first', 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a killed recording is taken up by a page with a full disk, and by one that was open all the time', async ({
+test('a recording of a closed tab is recovered by a tab that was already open, even with a full disk', async ({
   page, person, site, context,
 }) => {
   await page.clock.install();
@@ -266,7 +266,7 @@ test('a killed recording is taken up by a page with a full disk, and by one that
   await other.goto('/odalen/app/');
   await page.bringToFront();
   await record(page, 3);
-  // Its own first look has long passed.
+  // The other tab's check after its start takes place now: a later one has to find the recording.
   await other.clock.runFor(3000);
   await other.evaluate(fillDisk);
   await page.close();
@@ -278,7 +278,7 @@ test('a killed recording is taken up by a page with a full disk, and by one that
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a recording waits for its owner when another tab signs somebody else in', async ({ page, person, site, context }) => {
+test('a recording waits for its owner while another tab signs a different user in', async ({ page, person, site, context }) => {
   const signIn = (phone: string) => other.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
   await page.clock.install();
   await person.open();
@@ -289,7 +289,7 @@ test('a recording waits for its owner when another tab signs somebody else in', 
   const next = `139${person.phone.slice(3)}`;
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(next);
-  // The page starts anew for the next user.
+  // The page reloads for the next user.
   await expect(async () => {
     await page.clock.runFor(20_000);
     await settle(page);
@@ -298,12 +298,12 @@ test('a recording waits for its owner when another tab signs somebody else in', 
   expect(await waiting(other)).toEqual([]);
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(person.phone);
-  // Either of the two pages may send it.
+  // Either of the two tabs may upload it.
   await expect.poll(async () => ((await scanLater(other)), site.service.shownRecords(person.phone).length)).toBe(1);
   expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
-test('a recording whose session has ended goes out as soon as its owner is back', async ({ page, person, site }) => {
+test('a recording refused because the session has ended is uploaded after the next sign-in', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', ...refusal(401, 'UNAUTHORIZED', '请先登录') });

@@ -1,4 +1,4 @@
-/** What the service answers when it refuses a call, as a fault for it. */
+/** A fault with which the service refuses a call. */
 export const refusal = (status: number, code: string, message: string) => ({
   status,
   body: JSON.stringify({ ok: false, error: { code, message } }),

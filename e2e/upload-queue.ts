@@ -1,7 +1,6 @@
 import type { Page } from '@playwright/test';
-import { frames } from './timing';
 
-/** Only what the page reads from its clock; timers go on as they are. */
+/** Changes the time of day that the page reads. Its timers aren't affected. */
 export function moveClock(page: Page, byMs: number): Promise<void> {
   return page.evaluate((ms) => {
     const now = Date.now;
@@ -9,14 +8,21 @@ export function moveClock(page: Page, byMs: number): Promise<void> {
   }, byMs);
 }
 
-/** Lets the pause after a failure pass, then sends what is due. */
-export async function scanLater(page: Page) {
-  await moveClock(page, 40_000);
-  const trigger = `test ${Date.now()}`;
-  for (;;) {
-    const stats = await page.evaluate((name) => window.__kxScanOffline(name), trigger);
-    // The page's own scan may run just now; then only the one before is told of.
-    if (stats?.trigger === trigger) return stats;
-    await frames(page, 3);
-  }
+/** Skips the pause after a failed upload and uploads the due recordings. Returns the counts of the scan that did so. */
+export function scanLater(page: Page) {
+  return page.evaluate(async () => {
+    const now = Date.now;
+    Date.now = () => now() + 40_000;
+    const since = Date.now();
+    const trigger = `test ${since}`;
+    for (;;) {
+      const last = window.__kxOfflineScanStats?.();
+      // A scan of the page's own has found the recordings due first.
+      if (last && last.claimed > 0 && last.finishedAt >= since) return last;
+      const stats = await window.__kxScanOffline(trigger);
+      // During another scan, this is the result of an earlier one.
+      if (stats?.trigger === trigger) return stats;
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    }
+  });
 }
