@@ -30,14 +30,16 @@ function fillDisk(): void {
 
 const isUpload = (request: Request) => request.method() === 'POST' && request.url().endsWith('/records');
 
+const RECORDERS = [['the page', 'open'], ['the shell', 'openInShell']] as const;
+
 const makeRoom = (page: Page) => page.evaluate(() => dispatchEvent(new Event('room')));
 
-for (const open of ['open', 'openInShell'] as const) {
+for (const [recorder, open] of RECORDERS) {
   for (const [answer, fault] of Object.entries({
     'a 404 page of a gateway': { status: 404, body: '<html>Not found</html>' },
     'a permission error of the service': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"permission denied"}}' },
   })) {
-    test(`a recording whose upload gets ${answer} is queued and uploaded later (${open})`, async ({ page, person, site }) => {
+    test(`a recording by ${recorder} whose upload gets ${answer} is queued and uploaded later`, async ({ page, person, site }) => {
       await person[open]();
       await record(page, 2);
       site.service.faults.add({ path: 'records', method: 'POST', ...fault });
@@ -56,8 +58,8 @@ for (const open of ['open', 'openInShell'] as const) {
   }
 }
 
-for (const open of ['open', 'openInShell'] as const) {
-  test(`an expired token does not delay an upload; after signing out during one, the recording isn’t listed (${open})`, async ({
+for (const [recorder, open] of RECORDERS) {
+  test(`an upload by ${recorder} survives an expired token; after signing out during one, the recording isn’t listed`, async ({
     page, person, site,
   }) => {
     await person[open]();
