@@ -3,21 +3,22 @@ import type { Page } from '@playwright/test';
 import { drafted } from './drafted';
 import { meeting } from './meeting';
 import { expect, test } from './site';
+import { watchRequests } from './timing';
 
-// Every screen, and every sheet that opens over one, read by a program that knows what keeps people out.
+// Axe looks for barriers in every screen, and in every sheet that opens over one.
 
 const LAYER = '[data-kx-overlay]:not([data-kx-overlay=closing])';
 
-/** Looks at the screen, or at what lies over it. */
+/** Fails if axe finds a serious barrier in this part of the page. */
 async function expectUsable(page: Page, where: string, part = 'body') {
-  // In the page itself: otherwise each look opens another one.
+  // Legacy mode runs in the page itself; otherwise, each check would open another tab.
   const { violations, passes } = await new AxeBuilder({ page }).setLegacyMode().include(part).analyze();
   const found = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
   expect.soft(found.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target).join(', ')}`), where).toEqual([]);
   expect(passes.length, where).toBeGreaterThan(0);
 }
 
-/** Each screen with the buttons that open something over it; what stands behind `>` is tapped there. */
+/** Each screen with the buttons that open a sheet over it. A button behind `>` is in that sheet. */
 const SCREENS: { [area: string]: { [view: string]: string[] } } = {
   recordings: {
     rec: ['全局搜索', '消息中心'],
@@ -45,9 +46,10 @@ const SCREENS: { [area: string]: { [view: string]: string[] } } = {
 };
 
 for (const [area, screens] of Object.entries(SCREENS)) {
-  test(`nothing keeps anybody out of: ${area}`, async ({ page, person, site }) => {
+  test(`accessibility (axe): ${area}`, async ({ page, person, site }) => {
     person.has(meeting(12), meeting(5));
     drafted(site.service.store.account(person.phone), 'r1', '报价');
+    const allAnswered = watchRequests(page);
     await person.open();
     await page.waitForFunction(() => '__kxPending' in window && window.__kx_app.records.length > 0);
     const layers = page.locator(LAYER);
@@ -60,6 +62,8 @@ for (const [area, screens] of Object.entries(SCREENS)) {
       for (const sheet of sheets) {
         for (const [depth, name] of sheet.split(' > ').entries()) {
           await (depth ? layers.last() : page).getByRole('button', { name }).first().click();
+          // The code of a sheet is fetched when it is first opened. Until then, the sheet before is the last one.
+          await allAnswered();
           await expect(layers.last()).toBeVisible();
         }
         await expectUsable(page, `${view} > ${sheet}`, `${LAYER}:not([inert])`);
@@ -69,7 +73,7 @@ for (const [area, screens] of Object.entries(SCREENS)) {
   });
 }
 
-test('nothing keeps anybody out of: signing in', async ({ page }) => {
+test('accessibility (axe): sign-in', async ({ page }) => {
   await page.goto('/odalen/app/');
   const agree = page.getByRole('button', { name: '同意并继续' });
   await expect(agree).toBeVisible();
@@ -79,7 +83,7 @@ test('nothing keeps anybody out of: signing in', async ({ page }) => {
   await expectUsable(page, 'sign-in');
 });
 
-test('nothing keeps anybody out of: a translated photograph', async ({ page, person }) => {
+test('accessibility (axe): photo translation', async ({ page, person }) => {
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await page.getByRole('button', { name: '拍照翻译' }).tap();
@@ -90,7 +94,7 @@ test('nothing keeps anybody out of: a translated photograph', async ({ page, per
   await expectUsable(page, 'photograph');
 });
 
-test('nothing keeps anybody out of: a recording card', async ({ page, person }) => {
+test('accessibility (axe): recording card', async ({ page, person }) => {
   await person.openInShell();
   await page.evaluate(() => window.localCard.holds(12));
   await page.locator('#kx-pen-add').tap();

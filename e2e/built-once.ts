@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** A folder that the first worker to need it fills for all of them; each run of the tests begins without it. */
+/** Builds into a folder that all workers share: the first one that needs it builds. Playwright removes it before each run. */
 export async function builtOnce(folder: string, build: (folder: string) => Promise<unknown>): Promise<string> {
   mkdirSync(dirname(folder), { recursive: true });
   const unfinished = `${folder}.unfinished`;

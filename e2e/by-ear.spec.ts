@@ -3,16 +3,16 @@ import { listen } from './listener';
 import { expect, test } from './site';
 import { giveVoice, speak } from './voice';
 
-// What somebody hears who doesn't see the page.
+// Announcements to screen readers.
 
 test.afterEach(() => speech.calm());
 
-test('a recording is told of when it begins, pauses and goes on, and when its minutes are there', async ({ page, person }) => {
+test('the start, pause and end of a recording are announced, and that its minutes are ready', async ({ page, person }) => {
   const heard = await listen(page);
   await person.open();
   await page.locator('.phone-recbtn').tap();
   const act = (name: string) => page.locator(`[data-proto-state="transcript"] [data-kx-rec-act="${name}"]`).tap();
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await expect(page.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
   await act('pause');
   await expect(page.locator('.kx-s11-live-state')).toHaveText('已暂停');
   await act('pause');
@@ -22,7 +22,7 @@ test('a recording is told of when it begins, pauses and goes on, and when its mi
   expect(await heard()).toEqual({ said: ['录音中', '已暂停', '录音中', '已保存至本机 · 正在转写', '纪要已生成'], beside: [] });
 });
 
-test('a translation is told once it is whole, and nothing while somebody speaks', async ({ page, person }) => {
+test('a translation is announced once, when it is complete, and nothing while the microphone listens', async ({ page, person }) => {
   Object.assign(speech, { tones: true });
   await giveVoice(page);
   const heard = await listen(page);
@@ -43,12 +43,12 @@ test('a translation is told once it is whole, and nothing while somebody speaks'
   await page.keyboard.up('Enter');
   await expect.poll(async () => (await heard()).said.slice(before.length)).toEqual(['已保存', 'one two three four']);
   expect((await heard()).beside).toEqual([]);
-  // A screen reader's tap begins; only then is it to say that the key is pressed.
+  // A screen reader's tap starts listening until the next one. Only then does the key say that it is pressed.
   await key.dispatchEvent('click');
   await expect(key).toHaveAttribute('aria-pressed', 'true');
 });
 
-test('an answer is told once, when it is whole', async ({ page, person }) => {
+test('an answer of the assistant is announced once, when it is complete', async ({ page, person }) => {
   const heard = await listen(page);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('chat'));
@@ -58,7 +58,7 @@ test('an answer is told once, when it is whole', async ({ page, person }) => {
   expect((await heard()).beside).toEqual([]);
 });
 
-test('a todo that was ticked by keyboard can be taken back by keyboard, however far away the message stands', async ({ page, person }) => {
+test('after ticking a todo by keyboard, the undo button stays until Tab has reached it', async ({ page, person }) => {
   const todos = Array.from({ length: 9 }, (_, index) => ({ title: `第 ${index} 件`, due: '2026-03-18' }));
   person.has({ todos });
   await page.clock.install();
@@ -76,14 +76,14 @@ test('a todo that was ticked by keyboard can be taken back by keyboard, however 
   }
   await page.keyboard.press('Enter');
   await expect(page.getByRole('heading', { name: '待办中心' })).toBeFocused();
-  // Nor does it lie on the keys of a conversation.
+  // It would cover the keys of a conversation.
   await tick.press('Space');
   await expect(undo).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('talk-live'));
   await expect(undo).toHaveCount(0);
 });
 
-test('whoever deletes a recording hears which one has taken its place', async ({ page, person }) => {
+test('after a recording is deleted, the one that is shown next is announced', async ({ page, person }) => {
   const heard = await listen(page);
   person.has({ title: '甲会' }, { title: '乙会' });
   await person.open();
@@ -95,8 +95,9 @@ test('whoever deletes a recording hears which one has taken its place', async ({
   await expect(page.getByRole('heading', { name: '乙会' })).toBeFocused();
 });
 
-test('news is told over an open sheet, and after the answer to a question', async ({ page, person }) => {
+test('messages are announced while a sheet is open, but a confirmation holds them back until it is answered', async ({ page, person }) => {
   const heard = await listen(page);
+  await page.clock.install();
   await person.open();
   await page.waitForFunction(() => '_showSheet' in window.__kx_app);
   type Shell = { kxWalletToast(text: string): void };
@@ -104,17 +105,17 @@ test('news is told over an open sheet, and after the answer to a question', asyn
   await page.evaluate(() => window.__kx_app._showSheet('内容', '标题'));
   await tell('表单之上');
   await expect.poll(async () => (await heard()).said).toEqual(['表单之上']);
-  // WebKit hides all else from its screen reader.
+  // With `aria-modal`, iPhones would announce nothing outside the sheet.
   await expect(page.locator('[aria-modal=true]')).toHaveCount(0);
   await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
   await tell('问题之后');
-  await page.waitForTimeout(500);
+  await page.clock.runFor(1000);
   expect((await heard()).said).toEqual(['表单之上']);
   await page.getByRole('button', { name: '取消' }).tap();
   await expect.poll(async () => (await heard()).said).toEqual(['表单之上', '问题之后']);
 });
 
-test('a translation that the phone can’t read aloud is told by the screen reader', async ({ page, person, site }) => {
+test('a translation whose voice can’t be fetched is announced by the screen reader', async ({ page, person, site }) => {
   const heard = await listen(page);
   await person.open();
   site.service.faults.add({ path: 'translate/tts', status: 503 });

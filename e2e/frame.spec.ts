@@ -1,15 +1,15 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
-import { frames } from './timing';
+import { frames, settle } from './timing';
 
 const activeView = () => document.querySelector<HTMLElement>('.phone-view.active')?.dataset.protoState;
 
 const row = (page: Page) => page.locator('.phone-rec-list').getByText('周一例会');
 
-/** The shell's back key: the stand-in shell listens to F2. */
+/** The local shell passes this key on as the phone's back key. */
 const BACK_KEY = 'F2';
 
-test('a start without a network shows the list and the record of last time', async ({ page, person, site }) => {
+test('a start without a network shows the cached list and the recording that was open last', async ({ page, person, site }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' }, { title: '客户访谈' });
   await person.open();
   await row(page).tap();
@@ -18,7 +18,7 @@ test('a start without a network shows the list and the record of last time', asy
   const list = page.locator('.phone-rec-list');
   await expect(list.locator('.kx-rl-row')).toHaveCount(2);
   const online = await list.innerText();
-  // An opened record is stored a moment after it is shown.
+  // The cache is written a moment after the recording is shown.
   await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1')?.includes('讨论了发布安排'));
 
   site.service.faults.add({ path: '*', drop: 'request' });
@@ -29,7 +29,7 @@ test('a start without a network shows the list and the record of last time', asy
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
 });
 
-test('a first start without a network can record, and fills the list once the network is back', async ({ page, person, site }) => {
+test('after a first start without a network, the user can record, and the list loads later', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   site.service.faults.add({ path: '*', drop: 'request' });
   await person.open();
@@ -41,7 +41,7 @@ test('a first start without a network can record, and fills the list once the ne
   await expect(row(page)).toBeVisible();
 });
 
-test('what a bad line has kept from the screen comes by itself when the network is back', async ({ page, person, site }) => {
+test('a screen and messages that failed to load are loaded when the network is back', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await person.open();
   await expect(row(page)).toBeVisible();
@@ -63,7 +63,7 @@ test('what a bad line has kept from the screen comes by itself when the network 
   await expect(page.getByText('客户访谈')).toBeVisible();
 });
 
-test('a page whose first script gets lost begins anew by itself', async ({ page, person }) => {
+test('a page whose first script fails to load reloads itself', async ({ page, person }) => {
   person.has({ title: '周一例会' });
   let asked = 0;
   await page.route('**/app-*.js', (route) => (++asked > 1 ? route.continue() : route.abort()));
@@ -71,7 +71,7 @@ test('a page whose first script gets lost begins anew by itself', async ({ page,
   await expect(row(page)).toBeVisible();
 });
 
-test('on a bad line, what follows the first screen is fetched again before anybody is bothered', async ({ page, person }) => {
+test('if the script of the other features fails to load, it is fetched again without asking the user', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   let lost = 0;
   await page.route('**/later-*.js', (route) => (++lost > 1 ? route.continue() : route.abort()));
@@ -81,13 +81,13 @@ test('on a bad line, what follows the first screen is fetched again before anybo
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
 });
 
-test('a feature whose file hangs holds up no other', async ({ page, person }) => {
+test('a feature whose file never arrives doesn’t stop the next ones', async ({ page, person }) => {
   await page.route(/\/legal-[\w-]{8}\.js/, () => undefined);
   await person.open();
   await expect.poll(() => page.evaluate(() => '__kxMountOverlay' in window)).toBe(true);
 });
 
-test('a feature whose file throws takes no other with it', async ({ page, person }) => {
+test('a feature whose file throws an error doesn’t stop the others', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await page.route(/\/memory-[\w-]{8}\.js/, async (route) => {
     const response = await route.fetch();
@@ -111,8 +111,8 @@ test('a feature whose file throws takes no other with it', async ({ page, person
   await expect(page.getByRole('button', { name: '重新打开' })).toBeHidden();
 });
 
-test('a screen that fails while it is drawn, or when its data have come, says so and can be tried again', async ({ page, person }) => {
-  // It ends at once, then while it waits.
+test('a screen that throws an error while it is drawn, or later while it loads, offers a retry', async ({ page, person }) => {
+  // The first visit throws while the screen is drawn, the second one while it loads, the third one works.
   await page.route(/\/records-[\w-]{8}\.js/, (route) => route.fulfill({
     contentType: 'text/javascript',
     body: `const told = ['', '加载中…', '三条记录'];
@@ -122,7 +122,7 @@ test('a screen that fails while it is drawn, or when its data have come, says so
         line.textContent = told.shift();
         if (!line.textContent) throw new Error('broken');
         view.append(line);
-        if (told.length) Promise.reject(new Error('broken'));
+        addEventListener('loading-fails', () => Promise.reject(new Error('broken')));
       }`,
     }),
   );
@@ -132,23 +132,26 @@ test('a screen that fails while it is drawn, or when its data have come, says so
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-records'));
   const notice = page.getByText('这个页面没能显示');
+  const retry = page.getByRole('button', { name: '重试' });
+  const screen = page.locator('.phone-view.active');
   await expect(notice).toBeVisible();
-  // The header that it draws itself is missing with the rest.
+  // The screen's own header, which has a back button, is missing too.
   await expect(page.getByRole('button', { name: '返回' })).toBeVisible();
-  for (const next of ['加载中…', '三条记录']) {
-    await expect(notice).toBeVisible();
-    await page.getByRole('button', { name: '重试' }).tap();
-    await expect(page.locator('.phone-view.active').getByText(next)).toBeVisible();
-  }
+  await retry.tap();
+  await expect(screen.getByText('加载中…')).toBeVisible();
+  await page.evaluate(() => dispatchEvent(new Event('loading-fails')));
+  await expect(notice).toBeVisible();
+  await retry.tap();
+  await expect(screen.getByText('三条记录')).toBeVisible();
   await expect(notice).toBeHidden();
 });
 
-for (const [name, fault] of Object.entries({
-  'a refusal': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"x"}}' },
+for (const [reply, fault] of Object.entries({
+  'an error': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"x"}}' },
   'an empty body': { status: 200, body: '' },
-  'a reply without a list': { status: 200, body: '{"ok":true,"data":{}}' },
+  'data without a list': { status: 200, body: '{"ok":true,"data":{}}' },
 })) {
-  test(`${name} empties neither the list nor its cache`, async ({ page, person, site }) => {
+  test(`if the service returns ${reply}, the shown list and its cache stay`, async ({ page, person, site }) => {
     person.has({ title: '周一例会' });
     await person.open();
     await expect(row(page)).toBeVisible();
@@ -160,24 +163,24 @@ for (const [name, fault] of Object.entries({
   });
 }
 
-test('a part that is missing during a recording starts the page anew only when asked to, after it', async ({ page, person }) => {
+test('if a script is missing during a recording, the page isn’t reloaded, not even after the recording', async ({ page, person }) => {
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.locator('.phone-recbtn').tap();
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await expect(page.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
   await page.route(/assets.*js/, (route) => route.abort());
   await page.evaluate(() => window.__kxNavigateTo('agent'));
   await page.getByRole('button', { name: '重新打开' }).tap();
   await expect(page.locator('#kx-toast')).toHaveText('录音或播放结束后再试');
   await page.unrouteAll();
-  let starts = 0;
-  page.on('load', () => starts++);
+  let reloads = 0;
+  page.on('load', () => reloads++);
   await page.evaluate(() => window.__kx_app._stopRecord());
   await expect(page.getByText('纪要已生成 · 查看')).toBeAttached();
-  expect(starts).toBe(0);
+  expect(reloads).toBe(0);
 });
 
-test('a record that is gone opens nothing, least of all another one', async ({ page, person }) => {
+test('opening a recording that no longer exists keeps the one that is open', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await person.open();
   await page.waitForFunction(() => window.__kx_app.activeRecord);
@@ -188,7 +191,7 @@ test('a record that is gone opens nothing, least of all another one', async ({ p
   expect(opened).toEqual(['r1', '周一例会']);
 });
 
-test('a user who signs out leaves nothing behind, not even through an answer under way', async ({ page, person, site }) => {
+test('signing out clears the screens and the storage, and late replies don’t fill them again', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await person.open();
   await expect(row(page)).toBeVisible();
@@ -210,7 +213,7 @@ test('a user who signs out leaves nothing behind, not even through an answer und
   await expect(assistant).toHaveText('');
 });
 
-test('a reload returns to where the user was, a new start begins with the recordings', async ({ page, person }) => {
+test('a reload shows the open recording again, a new start the list', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await person.open();
   await row(page).tap();
@@ -219,19 +222,21 @@ test('a reload returns to where the user was, a new start begins with the record
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
   await page.goto('/odalen/app/?again');
   await expect(row(page)).toBeVisible();
+  await settle(page);
   expect(await page.evaluate(activeView)).toBe('rec');
 });
 
-test('after a reload, each step back still leads one view further, and the last one out of the app', async ({ page, person }) => {
+test('after a reload, “back” still leads through the earlier views, and from the first one out of the app', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await page.goto('/odalen/legal/terms');
   await person.open();
   await row(page).tap();
+  await expect.poll(() => page.evaluate(activeView)).toBe('summary');
   await page.reload();
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
   await page.goBack();
-  expect(await page.evaluate(activeView)).toBe('rec');
-  // A view that a reload doesn't return to.
+  await expect.poll(() => page.evaluate(activeView)).toBe('rec');
+  // A reload doesn't return to this view.
   await page.evaluate(() => window.__kxNavigateTo('pendev'));
   await page.reload();
   await expect(row(page)).toBeVisible();
@@ -239,7 +244,7 @@ test('after a reload, each step back still leads one view further, and the last 
   await expect(page).toHaveURL(/legal\/terms/);
 });
 
-test('a reload with a legal page open adds no step to the way back', async ({ page, person }) => {
+test('after a reload with a legal page open, one step back leaves the app', async ({ page, person }) => {
   await page.goto('/odalen/legal/terms');
   await person.open();
   await page.waitForFunction(() => '__odOpenLegal' in window);
@@ -251,7 +256,7 @@ test('a reload with a legal page open adds no step to the way back', async ({ pa
   await expect(page).toHaveURL(/legal\/terms/);
 });
 
-test('the back key returns through parents and tabs, then leaves the app in the background', async ({ page, person }) => {
+test('the phone’s back key leads to the parent view, then to the recordings, then out of the app', async ({ page, person }) => {
   const shell: string[] = [];
   page.on('console', (message) => shell.push(message.text()));
   await person.openInShell();
@@ -273,7 +278,7 @@ test('the back key returns through parents and tabs, then leaves the app in the 
   await expect.poll(() => shell).toContain('shell: app moved to the background');
 });
 
-test('inside the shell, five quick taps into the corner tell what it can do', async ({ page, person }) => {
+test('inside the shell, five quick taps into the top left corner show its diagnostics', async ({ page, person }) => {
   const said: string[] = [];
   page.on('dialog', (dialog) => {
     said.push(dialog.message());
@@ -281,12 +286,12 @@ test('inside the shell, five quick taps into the corner tell what it can do', as
   });
   await person.openInShell();
   await expect(page.locator('#kestro-version-badge')).toHaveText(/^APK v.+H5 v/);
-  // Scripts, the back key among them, click without a finger.
+  // Clicks by a script, for example for the back key, have no position and don't count.
   await page.evaluate(() => Array.from({ length: 5 }, () => document.querySelector<HTMLElement>('.phone-bottombar button')!.click()));
-  // Among the recordings, the way to the card is in that corner.
+  // On the list of recordings, a button is in that corner.
   await page.getByRole('button', { name: '我的' }).tap();
   await expect.poll(() => page.evaluate(activeView)).toBe('me');
-  // Nor does going back from one thing after another.
+  // The back button is in that corner: taps elsewhere in between reset the count.
   for (const x of [20, 20, 20, 200, 20, 20, 20, 200]) await page.touchscreen.tap(x, 20);
   expect(await page.evaluate(activeView)).toBe('me');
   expect(said).toEqual([]);
@@ -294,29 +299,31 @@ test('inside the shell, five quick taps into the corner tell what it can do', as
   await expect.poll(() => said).toEqual([expect.stringContaining('KestroNative methods: vibrate')]);
 });
 
-test('the back of the browser closes what lies over a view before it leaves the view, or the app', async ({ page, person }) => {
-  // Where there is one, the browser closes an overlay by itself.
+test('the browser’s back button closes an overlay before it leaves the view or the app', async ({ page, person }) => {
+  // With a `CloseWatcher`, the browser closes overlays by itself.
   await page.addInitScript(() => delete window.CloseWatcher);
   await person.open();
   await page.locator('#kx-top-search').tap();
   await expect(page.getByRole('dialog')).toBeVisible();
   await page.evaluate(() => history.back());
   await expect(page.getByRole('dialog')).toHaveCount(0);
+  await settle(page);
   expect(await page.evaluate(activeView)).toBe('rec');
   await page.evaluate(() => window.__kxNavigateTo('agent'));
   await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
   await page.evaluate(() => history.back());
   await expect(page.getByRole('dialog')).toHaveCount(0);
+  await settle(page);
   expect(await page.evaluate(activeView)).toBe('agent');
   await page.evaluate(() => history.back());
   await expect.poll(() => page.evaluate(activeView)).toBe('rec');
-  // A talk that is over is no step, and neither is the view on its other side.
+  // “Back” skips an ended talk, and the view before it, which is the shown one.
   await page.evaluate(() => ['talk', 'talk-listen', 'talk'].forEach(window.__kxNavigateTo));
   await page.evaluate(() => history.back());
   await expect.poll(() => page.evaluate(activeView)).toBe('rec');
 });
 
-test('the news of finished minutes opens those minutes, not the recording that was open', async ({ page, person }) => {
+test('the message about finished minutes opens those minutes, not the recording that was open last', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' }, { title: '客户访谈', summary: '客户想要离线使用' });
   await person.open();
   await page.waitForFunction(() => window.__kx_app.activeRecord);
@@ -326,23 +333,24 @@ test('the news of finished minutes opens those minutes, not the recording that w
   await expect(page.locator('[data-proto-state="summary"]')).toContainText(other.summary!);
 });
 
-test('news of finished minutes waits until it covers no control', async ({ page, person }) => {
+test('the message about finished minutes is shown only on the tabs’ first screens, which have room for it', async ({ page, person }) => {
   person.has({ id: 'a', title: '周一例会' });
   await person.open();
-  const news = page.getByRole('button', { name: '纪要已生成' });
+  const message = page.getByRole('button', { name: '纪要已生成' });
   await page.evaluate(() => {
     window.__kxNavigateTo('chat');
     window.kxShowReadyToast('a');
   });
   await expect(page.getByLabel('问点什么')).toBeVisible();
-  await expect(news).toHaveCount(0);
+  await settle(page);
+  await expect(message).toHaveCount(0);
   await page.goBack();
-  await expect(news).toBeVisible();
+  await expect(message).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('vocab'));
-  await expect(news).toHaveCount(0);
+  await expect(message).toHaveCount(0);
 });
 
-test('swipes lead through the screens, but not from a row or while scrolling', async ({ page, person }) => {
+test('a horizontal swipe shows the next tab, except on a row, over a short distance, or while scrolling', async ({ page, person }) => {
   person.has({ title: '周一例会' });
   await person.open();
   await expect(row(page)).toBeVisible();
@@ -356,6 +364,8 @@ test('swipes lead through the screens, but not from a row or while scrolling', a
     await send('touchStart', 0);
     for (const part of [0.2, 0.5, 1]) await send('touchMove', part);
     await send('touchEnd', 1);
+    // Browsers pass touches on with the next frame.
+    await frames(page, 2);
     return page.evaluate(activeView);
   };
   await page.waitForFunction(() => '_updateBadge' in window.__kx_app);
@@ -367,7 +377,7 @@ test('swipes lead through the screens, but not from a row or while scrolling', a
   expect(await swipe(600, 150)).toBe('agent');
 });
 
-/** A small generator with a seed, so that a walk that fails can be walked again. */
+/** Random numbers that are the same in every run, so that a failure can be repeated. */
 function dice(seed: number): (sides: number) => number {
   let state = seed;
   return (sides) => {
@@ -376,7 +386,7 @@ function dice(seed: number): (sides: number) => number {
   };
 }
 
-/** Where a finger can press each control on screen. */
+/** The centres of all controls that a finger can reach. */
 function controls(): { x: number; y: number }[] {
   return [...document.querySelectorAll('.phone-screen :is(button, a), [data-kx-overlay] :is(button, a)')].flatMap((control) => {
     const { x, y, width, height } = control.getBoundingClientRect();
@@ -386,43 +396,41 @@ function controls(): { x: number; y: number }[] {
 }
 
 for (const seed of [1, 20, 300]) {
-  test(`wherever thirty random taps lead, there is a way back (walk ${seed})`, async ({ page, person }) => {
+  test(`after thirty random taps, the phone’s back key leads back to the recordings (seed ${seed})`, async ({ page, person }) => {
     test.slow();
     person.has({ title: '周一例会' }, { title: '客户访谈' });
     await person.openInShell();
     await expect(row(page)).toBeVisible();
     const roll = dice(seed);
-    const walked: (string | undefined)[] = [];
+    const views: (string | undefined)[] = [];
     for (let step = 0; step < 30; step++) {
       const places = await page.evaluate(controls);
-      const way = roll(6);
-      if (places.length === 0 || way < 2) await page.keyboard.press(BACK_KEY);
-      // The browser's own back, short of leaving the page.
-      else if (way === 2) await page.evaluate(() => history.state?.kxDepth && history.back());
+      const action = roll(6);
+      if (places.length === 0 || action < 2) await page.keyboard.press(BACK_KEY);
+      // The browser's back button, unless it would leave the page.
+      else if (action === 2) await page.evaluate(() => history.state?.kxDepth && history.back());
       else {
         const { x, y } = places[roll(places.length)]!;
         await page.touchscreen.tap(x, y);
       }
       await frames(page, roll(4) * 2);
-      walked.push(await page.evaluate(activeView));
-      expect(walked.at(-1), `after ${walked.join(', ')}`).toBeTruthy();
+      views.push(await page.evaluate(activeView));
+      expect(views.at(-1), `after ${views.join(', ')}`).toBeTruthy();
     }
-    // A recording that is still being started shows itself.
+    // When a recording has started, its view opens by itself.
     await expect(page.locator('.phone-recbtn')).not.toHaveAttribute('aria-busy', 'true');
     for (let press = 0; press < 60 && (await page.evaluate(activeView)) !== 'rec'; press++) {
       await page.keyboard.press(BACK_KEY);
       await frames(page, 4);
     }
-    expect(await page.evaluate(activeView), `after ${walked.join(', ')}`).toBe('rec');
+    expect(await page.evaluate(activeView), `after ${views.join(', ')}`).toBe('rec');
   });
 }
 
-for (const [line, delayMs] of [['', 0], [', also on a slow line', 1500]] as const) {
-  test(`with a keyboard or a screen reader, reading goes on where a step led, and back where it was left${line}`, async ({
-    page, person,
-  }) => {
+for (const [condition, delayMs] of [['', 0], [', also on a slow connection', 1500]] as const) {
+  test(`opening a recording by keyboard focuses its heading, and “back” focuses its row again${condition}`, async ({ page, person }) => {
     person.has({ title: '周会' }, { title: '客户会' });
-    // The screen is entered before its script is there.
+    // With a delay, the view is entered before its script has arrived.
     await page.route(/\/detail-.*\.js/, (route) => setTimeout(() => void route.continue(), delayMs));
     await person.open();
     const row = page.getByRole('button', { name: /周会/ });

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 
-/** Takes away the rule that hides legacy surfaces. With names, all but those containers stay hidden. */
+/** Displays all legacy surfaces, or only those in the containers with these ids. */
 export async function showLegacy(page: Page, ...ids: string[]): Promise<void> {
   await page.evaluate((ids) => {
     const isRule = (rule: CSSRule) => rule instanceof CSSStyleRule && rule.selectorText === '.legacy' && rule.style.display === 'none';

@@ -22,7 +22,7 @@ async function centre(page: Page, title: string): Promise<[number, number]> {
   return [box.x + box.width / 2, box.y + box.height / 2];
 }
 
-/** Swipes are followed once the first screen stands. */
+/** Swipes a row, which shows its delete button. Swipes count only after the code for gestures has been loaded. */
 async function uncover(page: Page, title: string): Promise<void> {
   const [x, y] = await centre(page, title);
   await expect(async () => {
@@ -31,15 +31,15 @@ async function uncover(page: Page, title: string): Promise<void> {
   }).toPass();
 }
 
-test('swipe, scroll, pull and tap each do one thing', async ({ page, person, site }) => {
+test('a swipe uncovers a row’s button, a scroll moves the list, a pull refreshes it, a tap opens a row', async ({ page, person, site }) => {
   person.has(...meetings(30));
   await person.open();
   const [x, y] = await centre(page, '会议 2');
 
-  // A swipe uncovers the button; the next tap only covers it again.
+  // A swipe uncovers the delete button; the next tap only covers it again.
   await uncover(page, '会议 2');
   await expect(async () => {
-    // On a busy machine a tap can last so long that it is none.
+    // On a busy machine, a tap may last so long that the browser takes it for a long press.
     if (await page.locator('.kx-rl-row.open').count()) await row(page, '会议 4').tap();
     await expect(page.locator('.kx-rl-row.open')).toHaveCount(0, { timeout: 1000 });
   }).toPass();
@@ -51,14 +51,14 @@ test('swipe, scroll, pull and tap each do one thing', async ({ page, person, sit
   await drag(page, [x, y + 200], [x + 15, y - 60]);
   await expect.poll(() => scrollTop(page)).toBeGreaterThan(150);
   await drag(page, [x, y], [x, y + 100]);
-  const asked = () => site.service.log.filter(({ path }) => path === 'records').length;
-  const before = asked();
+  const reads = () => site.service.log.filter(({ path }) => path === 'records').length;
+  const before = reads();
   await page.locator('.phone-rec-list').evaluate((list) => list.scrollTo(0, 0));
 
   // A pull at the top refreshes, once.
   person.has({ title: '刚刚的会议' });
-  // A finger that is on its way to a row when another one comes in its place opens neither.
-  const hit = page.evaluate(([x, y]) => new Promise((resolve) => {
+  // When the new row moves the others, the list ignores taps for a moment: no row is under the finger.
+  const rowUnderFinger = page.evaluate(([x, y]) => new Promise((resolve) => {
     new MutationObserver(() => {
       if (!document.querySelector('.phone-rec-list')!.textContent!.includes('刚刚的会议')) return;
       resolve(document.elementFromPoint(x, y)!.closest('.kx-rl-row')?.textContent);
@@ -66,8 +66,8 @@ test('swipe, scroll, pull and tap each do one thing', async ({ page, person, sit
   }), [x, y] as const);
   await drag(page, [x, y], [x + 5, y + 140]);
   await expect(row(page, '刚刚的会议')).toBeVisible();
-  expect(await hit).toBeUndefined();
-  expect(asked()).toBe(before + 1);
+  expect(await rowUnderFinger).toBeUndefined();
+  expect(reads()).toBe(before + 1);
   await expect(page.locator('.kx-rl-ptr')).toBeHidden();
   await expect(page.locator('[data-proto-state="rec"]')).toHaveClass(/active/);
 
@@ -75,29 +75,29 @@ test('swipe, scroll, pull and tap each do one thing', async ({ page, person, sit
   await expect(minutes(page)).toBeVisible();
 });
 
-test('coming back from the minutes shows the list where it was', async ({ page, person }) => {
-  // All of one day: each day begins with a first row.
+test('after opening a recording and going back, the list has the same scroll position', async ({ page, person }) => {
+  // All on the same day, because each day has a first row.
   person.has(...meetings(30).map(({ title }) => ({ title })));
   await person.open();
-  // A line stands between rows, and above the first of them there is none.
+  // Rows are separated by lines; above the first row there is none.
   const faces = page.locator('.kx-rl-face');
   await expect(faces.nth(0)).toHaveCSS('background-image', 'none');
   await expect(faces.nth(1)).not.toHaveCSS('background-image', 'none');
   await row(page, '会议 25').scrollIntoViewIfNeeded();
-  // The record card has made room.
+  // The record card has shrunk, which changes the height of the list.
   await expect(page.locator('.kx-rl-away')).toHaveCount(1);
   const before = await scrollTop(page);
-  // With a mouse: many computers have a touch screen too.
+  // By mouse: on computers with a touch screen, clicks must count too.
   await row(page, '会议 25').click();
   await expect(minutes(page)).toBeVisible();
   await page.getByRole('button', { name: '返回' }).first().tap();
   await expect(row(page, '会议 25')).toBeInViewport();
-  expect(await scrollTop(page)).toBe(before);
+  await expect.poll(() => scrollTop(page)).toBe(before);
 });
 
-async function remove(page: Page, title: string): Promise<void> {
+async function deleteBySwipe(page: Page, title: string): Promise<void> {
   await uncover(page, title);
-  // On a busy machine a tap can last so long that it is none.
+  // On a busy machine, a tap may last so long that the browser takes it for a long press.
   await expect(async () => {
     await row(page, title).getByRole('button', { name: '删除' }).tap();
     await expect(page.locator('.kx-cfm-ok')).toBeVisible({ timeout: 1000 });
@@ -106,25 +106,27 @@ async function remove(page: Page, title: string): Promise<void> {
   await expect(row(page, title)).toHaveCount(0);
 }
 
-test('deleted recordings go at once, one as quickly after the other as a finger swipes, whatever the first answer', async ({
+test('deleted recordings leave the list at once, and a deletion that failed is repeated', async ({
   page, person, site,
 }) => {
   person.has(...meetings(4));
-  site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500, times: 1 });
+  const failure = gate();
+  site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500, times: 1, until: failure.opened });
   await person.open();
-  await remove(page, '会议 2');
+  await deleteBySwipe(page, '会议 2');
   expect(site.service.shownRecords(person.phone)).toHaveLength(4);
-  await remove(page, '会议 3');
+  failure.open();
+  await deleteBySwipe(page, '会议 3');
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
   await expect(rows(page)).toHaveCount(2);
 });
 
-test('a recording that the service keeps comes back, also when more of the list was read meanwhile', async ({ page, person, site }) => {
+test('a recording that the service fails to delete is listed again, even after more rows were loaded', async ({ page, person, site }) => {
   person.has(...meetings(130));
   site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500 });
   await page.clock.install();
   await person.open();
-  await remove(page, '会议 1');
+  await deleteBySwipe(page, '会议 1');
   const list = page.locator('.phone-rec-list');
   await expect(async () => {
     await list.evaluate((list) => list.scrollTo(0, list.scrollHeight));
@@ -137,7 +139,7 @@ test('a recording that the service keeps comes back, also when more of the list 
   }).toPass();
 });
 
-test('the service finds what the list has not loaded; without a network the device searches itself', async ({ page, person, context }) => {
+test('the search finds recordings beyond the loaded ones; without a network, it searches only these', async ({ page, person, context }) => {
   person.has(...meetings(130, '例会'), { title: 'R&D 预算', summary: '讨论预算', created_at: '2020-01-01T00:00:00Z' });
   await person.open();
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
@@ -156,7 +158,7 @@ test('the service finds what the list has not loaded; without a network the devi
   await expect(row(page, '例会 1')).toBeVisible();
 });
 
-test('a list that cannot be loaded says so and loads on request', async ({ page, person, site }) => {
+test('a list that can’t be loaded shows an error with a retry', async ({ page, person, site }) => {
   person.has(...meetings(2));
   site.service.faults.add({ path: 'records*', status: 503 });
   await person.open();
@@ -166,7 +168,7 @@ test('a list that cannot be loaded says so and loads on request', async ({ page,
   await expect(rows(page)).toHaveCount(2);
 });
 
-test('local work is listed with what can be done about it', async ({ page, person }) => {
+test('recordings that aren’t uploaded are listed, and can be exported or deleted', async ({ page, person }) => {
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.evaluate(async () => {
@@ -211,7 +213,7 @@ test('local work is listed with what can be done about it', async ({ page, perso
   await expect(task('外壳的录音')).toBeVisible();
 });
 
-test('what was deleted in another tab is gone once the user is back', async ({ page, person, context }) => {
+test('a waiting recording that was deleted in another tab leaves the list when the user returns', async ({ page, person, context }) => {
   await person.open();
   await page.waitForFunction(() => '__kxEnqueueOffline' in window);
   await page.evaluate(() => window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '', 'terminal'));
@@ -225,23 +227,22 @@ test('what was deleted in another tab is gone once the user is back', async ({ p
   await other.close();
 });
 
-test('whoever taps again until a slow line has brought the answer is asked once', async ({ page, person }) => {
-  let bring = () => {};
-  const line = new Promise<void>((resolve) => (bring = resolve));
+test('repeated taps on delete open one question, even if its code is slow to load', async ({ page, person }) => {
+  const code = gate();
   await page.route('**/assets/library-*.js', async (route) => {
-    await line;
+    await code.opened;
     await route.continue();
   });
   await person.open();
   await page.waitForFunction(() => '__kxEnqueueOffline' in window);
   await page.evaluate(() => window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '', 'terminal'));
   for (let tap = 0; tap < 3; tap++) await page.getByRole('button', { name: '删除本机录音' }).tap();
-  bring();
+  code.open();
   await page.getByRole('button', { name: '保留录音' }).tap();
   await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
 });
 
-test('an interrupted recording that is finished by hand shows that it is worked on, and is worked on once', async ({ page, person }) => {
+test('two taps on retry recover an interrupted recording once, and its row shows that it is being recovered', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => {
     const shell = {
@@ -255,7 +256,7 @@ test('an interrupted recording that is finished by hand shows that it is worked 
     window.dispatchEvent(new Event('kx-offline-queue-change'));
   });
   const task = page.locator('.kx-rl-task').filter({ hasText: '中断的录音' });
-  // Tapped twice, before the code for it has come.
+  // Both taps come before the code for this button has been loaded.
   await task.getByRole('button', { name: '重试' }).evaluate((button: HTMLElement) => [1, 2].forEach(() => button.click()));
   await expect(task).toContainText('原音已存本机');
   await expect(task.getByRole('button')).toHaveCount(0);
@@ -264,7 +265,7 @@ test('an interrupted recording that is finished by hand shows that it is worked 
   await expect(task).toHaveCount(1);
 });
 
-test('a failed import explains itself and can be removed', async ({ page, person, site }) => {
+test('a tap on a failed import shows its details, and it can be removed', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', ...refusal(400, 'BAD_AUDIO', '没有音轨') });
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.getByRole('button', { name: '导入录音' }).tap()]);
@@ -278,52 +279,53 @@ test('a failed import explains itself and can be removed', async ({ page, person
   await expect(task).toHaveCount(0);
 });
 
-test('nothing of a list or a search is left for the next user, nor comes late, nor waits for their back key', async ({
+test('signing out clears the list, ends the search and its use of the back key, and drops late replies', async ({
   page, person, site,
 }) => {
   person.has(...meetings(3));
   await page.addInitScript(() => {
-    const awaited: AbortSignal[] = [];
+    const watchers: AbortSignal[] = [];
     window.CloseWatcher = class {
       onclose = null;
       constructor({ signal }: { signal: AbortSignal }) {
-        awaited.push(signal);
+        watchers.push(signal);
       }
     };
-    Object.assign(window, { backAwaited: () => awaited.filter(({ aborted }) => !aborted).length });
+    Object.assign(window, { openWatchers: () => watchers.filter(({ aborted }) => !aborted).length });
   });
   await person.open();
   await expect(rows(page)).toHaveCount(3);
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
-  await expect.poll(() => page.evaluate('backAwaited()')).toBe(1);
-  const line = gate();
-  site.service.faults.add({ path: 'records/r1', until: line.opened });
+  await expect.poll(() => page.evaluate('openWatchers()')).toBe(1);
+  const reply = gate();
+  const sent = site.service.faults.add({ path: 'records/r1', until: reply.opened }).hit;
   await page.evaluate(() => Object.assign(window, { late: window.__kxReclib.refreshRecord('r1') }));
+  await sent;
   await page.evaluate(() => window.KestroAuth.logout());
   await expect(rows(page)).toHaveCount(0);
-  line.open();
+  reply.open();
   expect(await page.evaluate(() => (window as unknown as { late: Promise<boolean> }).late)).toBe(false);
   await expect(rows(page)).toHaveCount(0);
-  expect(await page.evaluate('backAwaited()')).toBe(0);
+  expect(await page.evaluate('openWatchers()')).toBe(0);
 });
 
-test('words that a keyboard goes on marking as unfinished are found after a rest', async ({ page, person }) => {
+test('after a pause, both searches find a word that the phone’s keyboard is still composing', async ({ page, person }) => {
   person.has(...meetings(3), { title: 'Budget' });
   await person.open();
   const keyboard = await page.context().newCDPSession(page);
-  const write = () => keyboard.send('Input.imeSetComposition', { text: 'budget', selectionStart: 6, selectionEnd: 6 });
+  const compose = () => keyboard.send('Input.imeSetComposition', { text: 'budget', selectionStart: 6, selectionEnd: 6 });
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
   await expect(page.getByRole('searchbox', { name: '搜索录音' })).toBeFocused();
-  await write();
+  await compose();
   await expect(page.locator('.kx-rl-found .kx-rl-row')).toHaveText([/Budget/]);
   await page.getByRole('button', { name: '取消' }).tap();
   await page.getByRole('button', { name: '全局搜索' }).tap();
   await expect(page.locator('#kx-gsearch-input')).toBeFocused();
-  await write();
+  await compose();
   await expect(page.locator('.kx-gsearch-item').first()).toContainText('Budget');
 });
 
-test('a search is led by keys alone, and letters that are becoming a word are none yet', async ({ page, person }) => {
+test('the search works by keyboard alone, and doesn’t search for pinyin that is being typed', async ({ page, person }) => {
   person.has(...meetings(3), { title: '预算会' });
   await page.clock.install();
   await person.open();
@@ -331,11 +333,13 @@ test('a search is led by keys alone, and letters that are becoming a word are no
   const found = page.locator('.kx-rl-found');
   const keyboard = await page.context().newCDPSession(page);
   await expect(found).toBeVisible();
-  // Longer than the pause after which a search begins, and shorter than a rest within a word.
-  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
+  // A whole minute ahead, because a clock can't be stopped at a time that has passed.
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 60_000);
   await keyboard.send('Input.imeSetComposition', { text: 'yu suan', selectionStart: 7, selectionEnd: 7 });
+  await expect(page.getByRole('searchbox', { name: '搜索录音' })).toHaveValue('yu suan');
+  // Longer than the pause before a search for finished words, and shorter than the one for words that are being composed.
   await page.clock.runFor(600);
-  await expect(found).not.toContainText('没有找到');
+  await expect(found.locator('.kx-rl-card, .kx-rl-empty'), 'results, or their placeholder').toHaveCount(0);
   await keyboard.send('Input.insertText', { text: '预算' });
   await page.clock.resume();
   await expect(found.locator('.kx-rl-row')).toHaveText([/预算会/]);
@@ -344,7 +348,7 @@ test('a search is led by keys alone, and letters that are becoming a word are no
   await expect(page.getByRole('button', { name: '搜索', exact: true })).toBeFocused();
 });
 
-test('large text gives long titles a second line, and the list comes back at the row that was read', async ({ page, person }) => {
+test('with large text, long titles take two lines, and “back” returns to the row that was opened', async ({ page, person }) => {
   const title = '与林晓讨论第三季度预算和招聘计划';
   person.has(...meetings(90, title));
   await person.open();
@@ -353,12 +357,12 @@ test('large text gives long titles a second line, and the list comes back at the
   await page.addStyleTag({ content: 'body { font-size: 21px } .kx-rl-t { font-size: 22px }' });
   await expect.poll(async () => (await name.first().boundingBox())!.height).toBeGreaterThan(2 * oneLine);
 
-  const read = row(page, `${title} 70`);
-  // Rows on their way into sight take their own heights: it waits until this one stands still.
-  await read.tap({ trial: true });
-  const before = (await read.boundingBox())!.y;
-  await read.tap();
+  const opened = row(page, `${title} 70`);
+  // Rows get their real heights when they are scrolled into view: a trial tap waits until this one has stopped moving.
+  await opened.tap({ trial: true });
+  const before = (await opened.boundingBox())!.y;
+  await opened.tap();
   await expect(minutes(page)).toBeVisible();
   await page.goBack();
-  await expect.poll(async () => Math.abs((await read.boundingBox())!.y - before)).toBeLessThan(2);
+  await expect.poll(async () => Math.abs((await opened.boundingBox())!.y - before)).toBeLessThan(2);
 });

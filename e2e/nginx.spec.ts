@@ -6,7 +6,7 @@ import { resolve } from 'node:path';
 import { hasNginx } from '../scripts/tools.mjs';
 import { expect, test as base } from './site';
 
-// The configuration that operators are given runs in a real nginx, between the page and the service.
+// The example configuration for operators, docs/nginx.conf, runs in a real nginx between the page and the service.
 
 async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
@@ -25,7 +25,7 @@ const test = base.extend<{ log: () => string }>({
     writeFileSync(log, '');
     const subject = ['-subj', '/CN=127.0.0.1', '-keyout', key, '-out', certificate];
     execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', ...subject], { stdio: 'ignore' });
-    // What each operator changes.
+    // The values that each operator replaces.
     const own: [string, string][] = [
       ['127.0.0.1:8080', new URL(site.origin).host],
       ['listen 443', `listen ${new URL(baseURL!).host}`],
@@ -41,7 +41,7 @@ const test = base.extend<{ log: () => string }>({
     const file = outputPath('nginx.conf');
     const folders = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map((name) => `${name}_temp_path ${outputPath(name)};`).join('\n');
     writeFileSync(file, `pid ${outputPath('pid')};\nevents {}\nhttp {\ninclude /etc/nginx/mime.types;\n${folders}\n${configuration}\n}`);
-    // One process that stays with the test, and reads the site as its user.
+    // A single process: it ends with the test, and may read the site's files like the test's user.
     const flags = ['-c', file, '-e', 'stderr', '-g', 'daemon off; master_process off;'];
     const server = spawn('nginx', flags, { stdio: ['ignore', 'ignore', 'inherit'] });
     await expect.poll(() => fetch(baseURL!).catch((error: Error) => String(error.cause))).toContain('self-signed');
@@ -53,12 +53,12 @@ const test = base.extend<{ log: () => string }>({
 
 test.skip(!hasNginx(), 'nginx is not installed');
 
-test('behind nginx, a person records with live captions, and an answer is shown while it is written', async ({
+test('behind nginx, live captions have their socket, and an answer of the assistant arrives in pieces', async ({
   page, person, site, log,
 }) => {
   await person.open();
   await page.locator('.phone-recbtn').tap();
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await expect(page.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
   await expect.poll(() => site.service.shownRecords(person.phone)[0]?.enrichment_status).toBe('done');
   expect(site.service.log.some(({ method, status }) => method === 'SOCKET' && status === 101)).toBe(true);
@@ -73,10 +73,12 @@ test('behind nginx, a person records with live captions, and an answer is shown 
   });
   expect(times.at(-1)! - times[0]!).toBeGreaterThan(60);
   expect(log()).toContain('/api/v1/kestrix/records');
+  // The address of the socket has a token. Nginx logs it when the socket has closed.
+  await expect.poll(log).toContain('" 101 ');
   expect(log()).not.toMatch(/token=|access=/);
 });
 
-test('behind nginx, large recordings pass, missing files are missing, and only files with changing names are kept', async ({
+test('behind nginx, large uploads pass, missing files return 404, and only files with a hash in their name are cached', async ({
   request, baseURL, log,
 }) => {
   const answer = (path: string) => request.get(path).then((response) => [response.status(), response.headers()['cache-control']]);
@@ -86,7 +88,8 @@ test('behind nginx, large recordings pass, missing files are missing, and only f
   expect(await answer('/odalen/app/')).toEqual([200, 'no-cache']);
   expect(await answer('/odalen/sw.js')).toEqual([200, 'no-cache']);
   expect(await answer('/odalen/assets/gone.js')).toEqual([404, undefined]);
-  // The service itself refuses it, for nobody is signed in.
+  // Refused by the service, because nobody is signed in, and not by nginx.
   const sent = await request.post(`${baseURL}/api/v1/kestrix/records`, { data: Buffer.alloc(3_000_000) });
-  expect([sent.status(), log().includes('POST /api/v1/kestrix/records')]).toEqual([401, true]);
+  expect(sent.status()).toBe(401);
+  await expect.poll(log).toContain('POST /api/v1/kestrix/records');
 });

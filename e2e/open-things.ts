@@ -1,14 +1,14 @@
 import type { Page } from '@playwright/test';
 
 /**
- * Counts what a screen may leave behind: microphones, cameras, sockets, sound engines, wake locks, and the timers that
- * were started while it was open. Call `from` when the screen is about to be opened.
+ * Counts what a screen may fail to release: microphones, cameras, sockets, audio contexts, wake locks, and the timers that
+ * were started while it was open. Call `from` before the screen is opened.
  */
 export async function watchOpenThings(page: Page) {
   await page.addInitScript(() => {
     const tracks: MediaStreamTrack[] = [];
     const sockets: WebSocket[] = [];
-    const engines: AudioContext[] = [];
+    const contexts: AudioContext[] = [];
     const timers = new Set<number>();
     let locks = 0;
 
@@ -27,13 +27,13 @@ export async function watchOpenThings(page: Page) {
     window.AudioContext = class extends AudioContext {
       constructor(options?: AudioContextOptions) {
         super(options);
-        engines.push(this);
+        contexts.push(this);
       }
     };
     const { setInterval: start, clearInterval: stop } = window;
     window.setInterval = ((...args: Parameters<typeof setInterval>) => {
       const id = start(...args) as unknown as number;
-      // The app asks for news more seldom.
+      // Longer intervals belong to the app, not to the screen.
       if (args[1]! < 10_000) timers.add(id);
       return id;
     }) as typeof setInterval;
@@ -55,8 +55,8 @@ export async function watchOpenThings(page: Page) {
       openThings: () => ({
         tracks: tracks.filter(({ readyState }) => readyState === 'live').length,
         sockets: sockets.filter(({ readyState }) => readyState < WebSocket.CLOSING).length,
-        // The one that speaks translations stays; it is silent.
-        engines: engines.filter((engine) => engine.state !== 'closed' && engine !== window.__odAC).length,
+        // The one that reads translations aloud stays open.
+        engines: contexts.filter((context) => context.state !== 'closed' && context !== window.__odAC).length,
         timers: [...timers].filter((id) => !known.has(id)).length,
         locks,
       }),

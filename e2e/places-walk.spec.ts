@@ -1,8 +1,8 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
 
-// Taps, steps back, reloads and deletions in any order, while answers overtake each other: the screen is always about what
-// was asked for last.
+// Taps, steps back, reloads and deletions in random order, while replies overtake each other: the screen must always show
+// the recording that was opened last.
 
 const STEPS = 40;
 const RECORDINGS = 40;
@@ -14,18 +14,18 @@ interface Place {
 
 declare global {
   interface Window {
-    /** Whatever was painted, even for a moment, that isn't about the open recording. */
+    /** Texts of other recordings than the open one that were shown, even for a single frame. */
     foreign: string[];
   }
 }
 
-function watchWords(): void {
+function watchTexts(): void {
   window.foreign = [];
   const look = () => {
     const { activeId } = window.__kx_app ?? {};
-    const words =
+    const content =
       document.querySelector('.phone-view.active:is([data-proto-state="summary"], [data-proto-state="confirm"])')?.textContent ?? '';
-    for (const [text, id] of words.matchAll(/会议(r\d+)。/g)) if (id !== activeId) window.foreign.push(`${text} while ${activeId} is open`);
+    for (const [text, id] of content.matchAll(/会议(r\d+)。/g)) if (id !== activeId) window.foreign.push(`${text} while ${activeId} is open`);
     requestAnimationFrame(look);
   };
   look();
@@ -34,16 +34,16 @@ function watchWords(): void {
 const shown = (page: Page) => page.evaluate(() => {
   const { activeId, activeRecord } = window.__kx_app;
   const view = document.querySelector<HTMLElement>('.phone-view.active')!.dataset.protoState;
-  const isOfOne = view === 'summary' || view === 'confirm';
-  return { view, of: isOfOne ? activeId : undefined, isRead: !isOfOne || activeRecord !== null, foreign: window.foreign };
+  const hasRecording = view === 'summary' || view === 'confirm';
+  return { view, of: hasRecording ? activeId : undefined, isRead: !hasRecording || activeRecord !== null, foreign: window.foreign };
 });
 
-/** The same rolls on every run. */
+/** Random numbers that are the same in every run. */
 function dice(seed: number): (sides: number) => number {
   return (sides) => (seed = (seed * 48_271) % 2_147_483_647) % sides;
 }
 
-test(`wherever ${STEPS} steps lead, nothing is shown of a recording but the one that was asked for last`, async ({
+test(`during ${STEPS} random steps, no text of another recording than the one opened last is shown`, async ({
   page, person, site,
 }) => {
   const roll = dice(5);
@@ -57,12 +57,13 @@ test(`wherever ${STEPS} steps lead, nothing is shown of a recording but the one 
     })),
   );
   for (const id of left) site.service.faults.add({ path: `records/${id}`, method: 'GET', delayMs: 20 + roll(600) });
-  await page.addInitScript(watchWords);
+  await page.addInitScript(watchTexts);
   await person.open();
   const isReady = () =>
     page.waitForFunction(() => '__kxPending' in window && 'deleteRecord' in window.__kx_app && window.__kx_app.records.length > 0);
   await isReady();
 
+  /** The places that “back” leads through, the shown one last. */
   let way: Place[] = [{ view: 'rec' }];
   const here = () => way.at(-1)!;
   const isHere = ({ view, of }: Place) => here().view === view && here().of === of;
@@ -89,7 +90,7 @@ test(`wherever ${STEPS} steps lead, nothing is shown of a recording but the one 
     list: () => go('rec'),
     assistant: () => go('agent'),
     async reload() {
-      // Whoever has deleted one since can't step back to it; a new page would have to find that out.
+      // “Back” skips deleted recordings. After a reload, the page would first have to ask the service about them.
       if (way.some(isGone)) return;
       await page.reload();
       await isReady();

@@ -1,25 +1,27 @@
 import type { Page } from '@playwright/test';
 import type { Recording } from '../src/core/records/recording';
 import { expect, test } from './site';
-import { gate, settle } from './timing';
+import { answerTo, gate, settle } from './timing';
 
-// Whatever overlaps, the screen is about the recording that was asked for last.
+// Taps, replies and reloads that overlap: the screen must show the recording that was opened last.
 
 const minutes = (title: string): Partial<Recording> => ({ title, summary: `这是${title}的纪要。`, transcript: `${title}上说的话。` });
 
-/** More than the list's first page, the talk and the last ones beyond it. */
-const HELD: Partial<Recording>[] = [
+/** More recordings than the list's first page, which contains neither the talk nor the last ones. */
+const RECORDINGS: Partial<Recording>[] = [
   { id: 'a', ...minutes('甲会') },
   { id: 'b', ...minutes('乙会'), todos: [{ title: '寄样品', due: '2020-01-01' }] },
   { id: 'talk', ...minutes('对谈'), metadata: { source: 'conversation' } },
   ...Array.from({ length: 110 }, (_, index) => ({ id: `r${index}`, ...minutes(`例会${index}`) })),
 ].map((record, index) => ({ ...record, created_at: new Date(Date.now() - index * 3_600_000).toISOString() }));
 
+/** A recording beyond the list's first page. */
 const FAR = 'r105';
 
 interface Site {
-  /** The answer about this recording waits until the returned function is called. */
+  /** Holds back the reply about this recording until the returned function is called. */
   hold(id: string): () => void;
+  /** Lets requests to this path fail. */
   fails(path: string): void;
   /** Opens the app in another tab. */
   tab(): Promise<Page>;
@@ -34,14 +36,23 @@ const open = (page: Page, id: string) => page.evaluate((of) => void window.__kxP
 const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
 const view = (page: Page) => page.locator('.phone-view.active');
 
-/** The recording is there to be read, and no other one has been in its place since the page was loaded, or `forget` was called. */
+/**
+ * The recording's minutes are shown, and no title of another recording has been since the page was loaded or `forgetHeadings`
+ * was called. Except those in `before`.
+ */
 async function isShown(page: Page, title: string, before: string[] = []): Promise<void> {
   await expect(heading(page)).toHaveText(title);
   await expect(page.locator('.kx-zdt-scr')).toContainText(`这是${title}的纪要。`);
   const others = (await page.evaluate(() => [...window.headings])).filter((one) => ![title, '录音详情', ...before].includes(one));
   expect(others, 'shown in its place').toEqual([]);
 }
-const forget = (page: Page) => page.evaluate(() => window.headings.clear());
+const forgetHeadings = (page: Page) => page.evaluate(() => window.headings.clear());
+
+async function backToList(page: Page): Promise<void> {
+  await back(page);
+  await expect(view(page)).toHaveAttribute('data-proto-state', 'rec');
+  await forgetHeadings(page);
+}
 
 declare global {
   interface Window {
@@ -49,7 +60,7 @@ declare global {
   }
 }
 
-/** Notes every title that is painted over a recording. */
+/** Collects the titles of all recordings that are shown, even for a single frame. */
 function noteHeadings(): void {
   window.headings = new Set();
   const note = () => {
@@ -61,9 +72,11 @@ function noteHeadings(): void {
 }
 
 const SEQUENCES: { [name: string]: Sequence } = {
-  'a reload stays with one beyond the list’s first page, whatever another tab has opened': async (page, { hold, tab }) => {
+  'a reload shows the same recording again, though it is far down the list and a tab shows another one': async (page, { hold, tab }) => {
     await open(page, FAR);
     await isShown(page, '例会105');
+    // The cache is written a moment after the recording is shown.
+    await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1')?.includes('例会105'));
     await open(await tab(), 'a');
     await page.evaluate(() => localStorage.removeItem('kx_active_cache_v1'));
     const answer = hold(FAR);
@@ -73,7 +86,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
     answer();
     await isShown(page, '例会105');
   },
-  'a reload stays with an archived talk, and with what waits for the user’s word there': async (page) => {
+  'a reload shows the same archived talk again, and the same list of its drafts': async (page) => {
     await open(page, 'talk');
     await isShown(page, '对谈');
     await page.reload();
@@ -84,19 +97,17 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(view(page)).toContainText('本次没有待确认的重要操作');
     expect(await page.evaluate(() => [...window.headings])).toEqual(['来自 对谈']);
   },
-  'the last tap wins, also when its answer comes first': async (page, { hold }) => {
+  'of two recordings that are tapped in a row, the last one is shown, even if its reply comes first': async (page, { hold }) => {
     const answer = hold('a');
     await row(page, '甲会').tap();
     await expect(heading(page)).toHaveText('甲会');
-    await back(page);
-    await forget(page);
+    await backToList(page);
     await row(page, '乙会').tap();
     await isShown(page, '乙会');
     answer();
     await settle(page);
     await isShown(page, '乙会');
-    await back(page);
-    await forget(page);
+    await backToList(page);
     const answerFirst = hold('r0');
     await page.evaluate(() =>
       document.querySelectorAll<HTMLElement>('.kx-rl-row:is([data-id="r0"], [data-id="r1"])').forEach((one) => one.click()),
@@ -106,21 +117,20 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await settle(page);
     await isShown(page, '例会1', ['例会0']);
   },
-  'another one opens while the minutes of the one before are made again': async (page, { hold }) => {
+  'a recording opens while the minutes of the previous one are generated again': async (page, { hold }) => {
     await row(page, '甲会').tap();
     const [makeAgain, answer] = [hold('a/reprocess'), hold('b')];
     const made = page.waitForResponse('**/reprocess');
     await page.getByRole('button', { name: '更多' }).tap();
     await page.getByRole('button', { name: '重试生成' }).tap();
-    await back(page);
-    await forget(page);
+    await backToList(page);
     await row(page, '乙会').tap();
     makeAgain();
     await made;
     answer();
     await isShown(page, '乙会');
   },
-  'whoever deletes a talk is back where they chose it': async (page) => {
+  'after deleting a talk, the list of talks is shown, and “forward” doesn’t lead to the deleted one': async (page) => {
     await go(page, 'talk-records');
     await open(page, 'talk');
     await isShown(page, '对谈');
@@ -133,7 +143,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(view(page)).toHaveAttribute('data-proto-state', 'talk-records');
     expect(await page.evaluate(() => window.__kx_app.activeId)).toBeNull();
   },
-  'from a todo’s recording, two steps back lead to the talk': async (page) => {
+  'two steps back from the recording of a todo lead to the talk that was open before': async (page) => {
     await open(page, 'talk');
     await isShown(page, '对谈');
     await go(page, 'todohub');
@@ -142,11 +152,11 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await isShown(page, '乙会', ['对谈']);
     await back(page);
     await expect(view(page)).toContainText('寄样品');
-    await forget(page);
+    await forgetHeadings(page);
     await page.goBack();
     await isShown(page, '对谈');
   },
-  'a source that can’t be opened costs neither the tab nor the place': async (page, { fails }) => {
+  'after a recording that can’t be opened, the previous one is shown again, on the same tab': async (page, { fails }) => {
     await row(page, '甲会').tap();
     await page.getByRole('tab', { name: '问答' }).tap();
     fails('records/b');
@@ -156,32 +166,35 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await back(page);
     await expect(page.getByRole('tab', { name: '问答', selected: true })).toBeVisible();
     await expect(heading(page)).toHaveText('甲会');
-    // One that is gone leads back by itself.
+    // The page leaves a recording that no longer exists by itself.
+    const notFound = answerTo(page, /records\/gone/);
     await open(page, 'gone');
+    await notFound;
+    await settle(page);
     await expect(page.getByRole('tab', { name: '问答', selected: true })).toBeVisible();
     await expect(heading(page)).toHaveText('甲会');
   },
-  'what could not be opened without a network opens once there is one': async (page) => {
+  'a recording that couldn’t be opened without a network opens once the network is back': async (page) => {
     await page.context().setOffline(true);
     await row(page, '乙会').tap();
     await expect(view(page)).toContainText('这条录音没能打开');
     await page.context().setOffline(false);
     await isShown(page, '乙会');
   },
-  'whoever signs in in another tab begins with the recordings, not with one that nobody asked for': async (page, { tab }) => {
+  'when another user signs in in another tab, the page starts anew with the list of recordings': async (page, { tab }) => {
     await open(page, 'a');
     await isShown(page, '甲会');
     const other = await tab();
-    const isAnew = page.waitForEvent('load');
+    const reloaded = page.waitForEvent('load');
     await other.evaluate(() =>
       localStorage.setItem('kestro_user', JSON.stringify({ ...window.KestroAuth.getUser(), id: 'somebody else' })),
     );
-    await isAnew;
+    await reloaded;
     await expect(row(page, '乙会')).toBeVisible();
     await page.waitForFunction(() => window.__kx_app.activeRecord);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'rec');
   },
-  'one tap on “back” is one step, however long the browser takes for it': async (page) => {
+  'one tap on “back” is one step, even if the browser takes more than a second for it': async (page) => {
     await go(page, 'agent');
     await open(page, 'a');
     await isShown(page, '甲会');
@@ -195,12 +208,12 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await settle(page);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'agent');
   },
-  'a notification opens one beyond the first page on a cold start': async (page) => {
+  'when a notification starts the app, its recording opens, though it is far down the list': async (page) => {
     await page.addInitScript((id) => (window.__recOpenPending = id), FAR);
     await page.goto('/odalen/app/?cold');
     await isShown(page, '例会105');
   },
-  'a slow way to what waits for a word turns no page under a sheet': async (page, { hold }) => {
+  'a dialog stays open when the recording of the view beneath it arrives': async (page, { hold }) => {
     const answer = hold('b');
     await page.evaluate(() => void window.__kx_app._switchTo('confirm', 'b'));
     await expect(page.getByRole('progressbar', { name: '正在打开录音' })).toBeVisible();
@@ -210,7 +223,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(page.getByRole('dialog', { name: '删除？' })).toBeVisible();
     await expect(view(page)).toContainText('来自 乙会');
   },
-  'nothing of the recording before waits for a word in the place of the next one’s, not even for a moment': async (page) => {
+  'the drafts of a recording never appear for a moment under the title of the next one': async (page) => {
     await page.evaluate(() => void window.__kx_app._switchTo('confirm', 'a'));
     await expect(view(page)).toContainText('本次没有待确认的重要操作');
     await go(page, 'rec');
@@ -219,7 +232,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
       return document.querySelector('.phone-view.active')!.textContent;
     })).toMatch(/来自 乙会\s*$/);
   },
-  'a step back over what lies over a page closes that, not the view beneath': async (page) => {
+  'with an update dialog over an open sheet, “back” closes the sheet and keeps the view': async (page) => {
     await go(page, 'me');
     await page.getByText('关于Halvane').tap();
     await expect(page.getByRole('dialog', { name: '关于Halvane' })).toBeVisible();
@@ -235,7 +248,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(page.getByRole('dialog', { name: '关于Halvane', includeHidden: true })).toHaveCount(0);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'me');
   },
-  'progress that a script shows ends on the minutes of the recording that it names': async (page) => {
+  'when a script ends the display of progress, the minutes of the recording that it names are shown': async (page) => {
     await open(page, 'a');
     await isShown(page, '甲会');
     await page.evaluate(() => {
@@ -245,7 +258,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(heading(page)).toHaveText('乙会');
     await expect(view(page)).toContainText('这是乙会的纪要。');
   },
-  'a legal page opens from another one': async (page) => {
+  'a legal page opens over another one, and one step back returns to the recordings': async (page) => {
     for (const [kind, title] of [['privacy', '隐私政策'], ['terms', '用户协议']] as const) {
       await page.evaluate((name) => window.__odOpenLegal(name), kind);
       await expect(page.getByRole('dialog', { name: title })).toBeVisible();
@@ -259,7 +272,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
 for (const [name, sequence] of Object.entries(SEQUENCES)) {
   test(name, async ({ page, person, site, context }) => {
     await page.addInitScript(noteHeadings);
-    person.has(...HELD);
+    person.has(...RECORDINGS);
     await person.open();
     await expect(row(page, '甲会')).toBeVisible();
     await page.waitForFunction(() => 'deleteRecord' in window.__kx_app);

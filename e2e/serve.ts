@@ -16,14 +16,14 @@ const TYPES: { [extension: string]: string } = {
 
 export interface Host {
   origin: string;
-  /** The built site that is served; another one takes its place as a deployment does. */
+  /** The folder of the built site. Changing it has the effect of a deployment. */
   folder: string;
   /** While true, nothing answers: neither the files nor the service. */
   down: boolean;
   close(): void;
 }
 
-/** A web server for the built site, beside a service of its own. */
+/** Starts a web server for the built site and this service. */
 export async function serve(service: LocalService): Promise<Host> {
   const sent = new Map<string, Promise<Buffer>>();
   const read = (path: string) => {
@@ -33,7 +33,7 @@ export async function serve(service: LocalService): Promise<Host> {
   const server = createServer(async (request, response) => {
     if (host.down) return request.socket.destroy();
     const isHandled = await service.handle(request, response).catch((error: unknown) => {
-      // The page went away while it sent: nobody waits for an answer.
+      // The page was closed during its request: nobody waits for a reply.
       if (request.errored) return true;
       throw error;
     });

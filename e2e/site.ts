@@ -6,7 +6,7 @@ import { LocalService } from '../local/service';
 import { builtOnce } from './built-once';
 import { serve } from './serve';
 
-/** Looks often. Playwright's own pauses grow to a second, which a run of all tests loses hundreds of times. */
+/** Polls every 100 ms. Playwright's own pauses grow to a second, which adds up to minutes in a run of all tests. */
 const poll: typeof baseExpect.poll = (ask, options) =>
   baseExpect.poll(ask, { intervals: [100], ...(typeof options === 'string' ? { message: options } : options) });
 
@@ -22,19 +22,19 @@ let phones = 0;
 
 interface Person {
   phone: string;
-  /** Opens the app as somebody who has agreed, signed in and seen the welcome. */
+  /** Opens the app as a signed-in user who has accepted the agreements and seen the welcome. */
   open(path?: string): Promise<void>;
-  /** Signs in on another page; to be called before that page is opened. */
+  /** Signs in on another page. Call it before that page is opened. */
   signInOn(page: Page): Promise<void>;
-  /** Puts the local shell around the page; to be called before that page is opened. */
+  /** Simulates the native shell (`local/shell`) around the page. Call it before the page is opened. */
   putInShell(): Promise<unknown>;
-  /** Opens the app inside it. */
+  /** Opens the app inside the simulated shell. */
   openInShell(): Promise<void>;
-  /** Gives this person finished recordings. */
+  /** Adds finished recordings to the user's account. */
   has(...records: Partial<Recording>[]): void;
 }
 
-/** A page, a service of its own for each worker, and a person of its own for each test. */
+/** Each worker has its own service, each test its own user and page. */
 export const test = base.extend<{ person: Person; failOnPageErrors: void; fetchesAhead: boolean }, { site: Site }>({
   site: [
     async ({}, use) => {
@@ -43,19 +43,19 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
       await use({ service, origin: host.origin });
       host.close();
     },
-    // Its start doesn't count as the first test's time.
+    // Otherwise, its start would count as time of the first test.
     { scope: 'worker', timeout: 60_000 },
   ],
 
   baseURL: async ({ site }, use) => use(site.origin),
 
-  /** Whether the page fetches beforehand what may be opened later. Most tests open little of it. */
+  /** True if the page may prefetch screens. Most tests open few of them. */
   fetchesAhead: [false, { option: true }],
 
   page: async ({ page, fetchesAhead }, use) => {
-    // The browser is the same for all tests of a worker, and so is its line.
+    // All tests of a worker share one browser, and the test before may have left it offline.
     await page.context().setOffline(false);
-    // While a closed sheet fades, it is inert: neither fingers nor screen readers find it. Locators would.
+    // Removes closed overlays at once. While they fade, users can't reach them, but locators would find them.
     await page.context().addInitScript(() => {
       const end = (sheet: HTMLElement) => sheet.dataset.kxOverlay === 'closing' && sheet.remove();
       const closing = new MutationObserver((changes) => changes.forEach(({ target }) => end(target as HTMLElement)));
@@ -63,7 +63,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
     });
     if (!fetchesAhead) await page.addInitScript(() => (window.requestIdleCallback = () => 0));
     await use(page);
-    // One that is just starting itself anew would get in the way of the next test.
+    // A page that is just reloading would disturb the next test.
     await page.goto('about:blank', { timeout: 5000 }).catch(() => undefined);
   },
 
@@ -96,7 +96,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
       },
       has(...records) {
         const account = site.service.store.account(phone);
-        // Made at the same moment, they are listed in this order: the page opens the first one by itself.
+        // With the same date, they are listed in this order. The page opens the first one by itself.
         const created_at = new Date().toISOString();
         for (const record of records) {
           const final = {
@@ -115,7 +115,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
   },
 });
 
-/** The script of the stand-in for the native shell. */
+/** The script of the simulated shell. */
 async function shellScript(outputs: string): Promise<string> {
   const folder = await builtOnce(join(outputs, 'local-shell'), async (outDir) => (await import('vite')).build({
     configFile: false,
@@ -131,7 +131,7 @@ async function shellScript(outputs: string): Promise<string> {
   return readFileSync(join(folder, 'shell.js'), 'utf8');
 }
 
-/** What the page has stored of a session. */
+/** The entries in which the page stores a session. */
 export const storedSession = (session: ReturnType<LocalService['store']['startSession']>) => ({
   kestro_access: session.access,
   kestro_access_exp: String(session.access_exp_sec),
@@ -143,7 +143,7 @@ export const storedSession = (session: ReturnType<LocalService['store']['startSe
 async function signIn(page: Page, service: LocalService, phone: string): Promise<void> {
   const session = service.store.startSession(service.store.account(phone));
   await page.addInitScript((stored) => {
-    // Only on the first page: later ones go on with what the app itself has stored, and a frame may store nothing.
+    // Only before the first page: later ones use what the app itself has stored. Frames can't store anything.
     if (top !== self || sessionStorage.getItem('signed-in-by-test')) return;
     sessionStorage.setItem('signed-in-by-test', '1');
     for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);

@@ -1,15 +1,15 @@
 import type { Page, Request } from '@playwright/test';
 
-// What tests wait for in place of a number of milliseconds, which is too short on a busy machine and too long on others.
+// Waits without a number of milliseconds, which would be too short on a busy machine and too long on others.
 
 /**
- * Lets the page deal with what has reached it: answers, events, and what follows from them. To be called before a look at
- * what must not have happened.
+ * Waits until the page has processed the replies and events that have reached it. Call it before checking that something has
+ * not happened.
  */
 export function settle(page: Page): Promise<void> {
   return page.evaluate(async () => {
     for (let turn = 0; turn < 5; turn++) {
-      // The service takes in first what the page has sent before.
+      // The service receives earlier requests of the page before this one.
       await fetch('/odalen/manifest.json', { cache: 'no-store' }).catch(() => undefined);
       await indexedDB.databases();
       await new Promise((resolve) => requestAnimationFrame(resolve));
@@ -17,20 +17,20 @@ export function settle(page: Page): Promise<void> {
   });
 }
 
-/** Lets the page draw so many frames. */
+/** Waits until the page has drawn this number of frames. */
 export function frames(page: Page, count: number): Promise<void> {
   return page.evaluate(async (wanted) => {
     for (let frame = 0; frame < wanted; frame++) await new Promise((resolve) => requestAnimationFrame(resolve));
   }, count);
 }
 
-/** Resolves when a request to such an address has had its answer, or has failed. To be called before the request is made. */
+/** Resolves when a request to a matching address has been answered or has failed. Call it before the request is made. */
 export function answerTo(page: Page, address: RegExp): Promise<unknown> {
   const isIt = (request: Request) => address.test(decodeURI(request.url()));
   return Promise.race([page.waitForEvent('requestfinished', isIt), page.waitForEvent('requestfailed', isIt)]);
 }
 
-/** Gives a way to wait until the service has answered all that the page asks. */
+/** The returned function waits until all requests of the page have been answered. */
 export function watchRequests(page: Page): () => Promise<void> {
   const open = new Set<Request>();
   page.on('request', (request) => open.add(request));
@@ -41,7 +41,7 @@ export function watchRequests(page: Page): () => Promise<void> {
   };
 }
 
-/** Something that others wait for, such as a fault of the service, until the test opens it. */
+/** Holds something back until the test opens it, for example a reply, with `until: gate.opened` in a fault of the service. */
 export function gate(): { open(): void; opened: Promise<void> } {
   let open!: () => void;
   const opened = new Promise<void>((resolve) => (open = resolve));

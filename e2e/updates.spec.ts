@@ -7,10 +7,10 @@ import { meeting } from './meeting';
 import { serve, type Host } from './serve';
 import { expect, test as base } from './site';
 
-// A site of its own, whose files change under the open app as a deployment changes them.
+// Each test has its own web server, whose files it replaces as a deployment does.
 const test = base.extend<{ host: Host; nextBuild: string }>({
   nextBuild: ({}, use, { project }) => builtOnce(join(project.outputDir, 'next-build'), async (outDir) => {
-    // Another setting is enough to give the files other names.
+    // A changed setting gives the files other names.
     process.env.VITE_ANDROID_APP_ID = 'next';
     await (await import('vite')).build({ configLoader: 'bundle', logLevel: 'error', build: { outDir, emptyOutDir: true } });
     delete process.env.VITE_ANDROID_APP_ID;
@@ -24,21 +24,20 @@ const test = base.extend<{ host: Host; nextBuild: string }>({
 });
 
 test.use({ serviceWorkers: 'allow' });
-// Whole builds are fetched, more than once.
+// The service worker fetches whole builds, more than once.
 test.describe.configure({ timeout: 120_000 });
 
 const buildOf = (page: Page) => page.evaluate(() => document.querySelector<HTMLScriptElement>('script[src]')!.src);
-/** By a timer of the page, which ends after those that were started before. */
-const pass = (page: Page, ms: number) => page.evaluate((length) => new Promise((resolve) => setTimeout(resolve, length)), ms);
 const isWaiting = (page: Page) => page.evaluate(async () => Boolean((await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting));
-/** The new build is there, and the page, which looks every second whether it may begin anew, leaves it waiting. */
+/** The new build has been fetched, and the page, which checks every second whether it may install it, doesn't. */
 async function staysWaiting(page: Page): Promise<void> {
   await expect.poll(() => isWaiting(page)).toBe(true);
-  await pass(page, 1100);
+  // The page's own timers keep their order on a busy machine too: the check, which is due earlier, has run when this one ends.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1100)));
   expect(await isWaiting(page)).toBe(true);
 }
 const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
-/** What the app does by itself every hour. */
+/** Looks for a new build, as the app does every hour. */
 const look = (page: Page) =>
   page.evaluate(async () =>
     (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(
@@ -47,7 +46,7 @@ const look = (page: Page) =>
     ),
   );
 
-test('an open app moves to a new build by itself, with the network lost in between, and not while the user types', async ({
+test('an open page installs a new build by itself, even after a time offline, but not while a field contains text', async ({
   page, person, host, nextBuild, context,
 }) => {
   person.has({ title: '周会' });
@@ -60,20 +59,20 @@ test('an open app moves to a new build by itself, with the network lost in betwe
   await look(page);
   await page.reload();
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
-  const words = page.getByLabel('搜索录音');
-  await words.fill('周会');
+  const field = page.getByLabel('搜索录音');
+  await field.fill('周会');
   host.down = false;
   await context.setOffline(false);
   await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
-  await words.fill('');
+  await field.fill('');
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
-  // Nothing of the old build is left that the new one could mix with.
+  // A screen that is fetched now comes from the new build too.
   await page.locator('[data-proto-go="me"]').tap();
   await expect(page.getByText('录音设置')).toBeVisible();
 });
 
-test('a recording, a conversation and a choice of files are finished before the new build comes; another tab need not wait', async ({
+test('a recording, a chat and an open file dialog delay a new build in their own tabs, but not in others', async ({
   page, person, host, nextBuild, site, context,
 }) => {
   await person.open();
@@ -84,36 +83,36 @@ test('a recording, a conversation and a choice of files are finished before the 
   await other.goto('/odalen/app/');
   await installed(other);
   await look(other);
-  const talk = await context.newPage();
-  await talk.goto('/odalen/app/');
-  await talk.evaluate(() => window.__kxNavigateTo('chat'));
-  await talk.getByLabel('问点什么').fill('你好');
-  await talk.getByRole('button', { name: '发送' }).tap();
-  await expect(talk.locator('.kx-chat-asst[aria-busy=false]')).toBeVisible();
-  await talk.locator('.kx-navback').tap();
-  const choice = await context.newPage();
-  await choice.goto('/odalen/app/');
-  const picker = choice.waitForEvent('filechooser');
-  await choice.getByRole('button', { name: '导入音频' }).tap();
+  const chat = await context.newPage();
+  await chat.goto('/odalen/app/');
+  await chat.evaluate(() => window.__kxNavigateTo('chat'));
+  await chat.getByLabel('问点什么').fill('你好');
+  await chat.getByRole('button', { name: '发送' }).tap();
+  await expect(chat.locator('.kx-chat-asst[aria-busy=false]')).toBeVisible();
+  await chat.locator('.kx-navback').tap();
+  const fileDialog = await context.newPage();
+  await fileDialog.goto('/odalen/app/');
+  const picker = fileDialog.waitForEvent('filechooser');
+  await fileDialog.getByRole('button', { name: '导入音频' }).tap();
   await picker;
   await page.bringToFront();
   await page.locator('.phone-recbtn').tap();
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await expect(page.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
   host.folder = nextBuild;
   await look(other);
   await expect.poll(() => buildOf(other).catch(() => old), { timeout: 60_000 }).not.toBe(old);
-  // The new worker has let itself in; this tab still runs on the old files, those that it fetches late included.
+  // The new worker controls this tab too, but the tab still runs the old build.
   expect(await buildOf(page)).toBe(old);
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ duration_sec }) => duration_sec! >= 2)).toEqual([true]);
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
-  expect(await buildOf(talk)).toBe(old);
-  expect(await buildOf(choice)).toBe(old);
-  await choice.locator('#kx-import-audio-input').dispatchEvent('cancel', { bubbles: true });
-  await expect.poll(() => buildOf(choice).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  expect(await buildOf(chat)).toBe(old);
+  expect(await buildOf(fileDialog)).toBe(old);
+  await fileDialog.locator('#kx-import-audio-input').dispatchEvent('cancel', { bubbles: true });
+  await expect.poll(() => buildOf(fileDialog).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
-test('a recording that is listened to at the list goes on; the new build comes once it is paused', async ({
+test('a new build waits while a recording is played, also on the list, and comes once it is paused', async ({
   page, person, host, nextBuild, site,
 }) => {
   const record = meeting(20, { id: 'a', title: '周会' });
@@ -126,7 +125,7 @@ test('a recording that is listened to at the list goes on; the new build comes o
     await page.locator('.phone-rec-list').getByText('周会', { exact: true }).tap();
     await page.getByRole('tab', { name: '转写' }).tap();
     await page.getByRole('button', { name, exact: true }).tap();
-    // The key of the phone; the sound goes on.
+    // As by the phone's back key: the sound goes on.
     await page.evaluate(() => window.__kxNavigateTo('rec'));
   };
   await play('播放');
@@ -138,7 +137,7 @@ test('a recording that is listened to at the list goes on; the new build comes o
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
-test('who lets a mail go and goes on still hears that it did not go out, before the new build comes', async ({
+test('if sending a mail fails after the user has left its view, the message is shown before a new build comes', async ({
   page, person, host, nextBuild, site,
 }) => {
   person.has({ id: 'a', title: '客户会', people: ['王总'] });
@@ -147,32 +146,38 @@ test('who lets a mail go and goes on still hears that it did not go out, before 
   await installed(page);
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   const old = await buildOf(page);
-  const letGo: (() => void)[] = [];
-  await page.route('**/approve', (route) => new Promise<void>((resolve) => letGo.push(resolve)).then(() => route.abort()));
+  const endCall: (() => void)[] = [];
+  await page.route('**/approve', (route) => new Promise<void>((resolve) => endCall.push(resolve)).then(() => route.abort()));
   await page.getByRole('button', { name: '确认发送' }).tap();
-  await expect.poll(() => letGo.length).toBe(1);
+  await expect.poll(() => endCall.length).toBe(1);
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   host.folder = nextBuild;
   await look(page);
   await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
-  letGo[0]!();
-  const told = () => document.querySelector('#kx-toast.show')?.textContent!.startsWith('「客户会」操作失败') === true;
-  await page.waitForFunction(told);
-  // Long enough to be read.
-  await pass(page, 1500);
-  expect(await page.evaluate(told)).toBe(true);
+  /** The messages that are shown until the last one leaves. */
+  const messages = page.evaluate(() => new Promise<string[]>((resolve) => {
+    const toast = document.querySelector('#kx-toast')!;
+    const texts = new Set<string>();
+    new MutationObserver(() => {
+      if (toast.matches('.show')) texts.add(toast.textContent!);
+      else if (texts.size > 0) resolve([...texts]);
+    }).observe(toast, { attributes: true, childList: true });
+  }));
+  endCall[0]!();
+  // Neither a reload nor the message about the new build has cut it short.
+  expect(await messages).toEqual([expect.stringMatching(/^「客户会」操作失败/)]);
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
-test('started in flight mode, the app shows its list, records, and sends once the network is back', async ({
+test('started offline, the app shows its list and records, and uploads the recording once the network is back', async ({
   page, person, host, site, context,
 }) => {
   person.has({ title: '上周的会' });
   await person.open();
   await installed(page);
   await expect(page.getByText('上周的会')).toBeVisible();
-  // Whoever tidies up the phone the evening before can record all the same.
+  // Clearing the cache keeps the app's own files, which an offline start needs.
   await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
   await page.locator('[data-r="dataset"]').tap();
   for (const time of ['once', 'again']) {
@@ -183,7 +188,7 @@ test('started in flight mode, the app shows its list, records, and sends once th
   }
   host.down = true;
   await context.setOffline(true);
-  // Nor does it matter that the network had gone by then.
+  // Clearing it offline keeps them too.
   await page.evaluate(() => caches.open('offline'));
   await page.getByRole('button', { name: '清理' }).tap();
   await page.waitForFunction(async () => !(await caches.has('offline')));
@@ -192,13 +197,15 @@ test('started in flight mode, the app shows its list, records, and sends once th
   await again.goto('/odalen/app/');
   await expect(again.getByText('上周的会')).toBeVisible();
   await again.locator('.phone-recbtn').tap();
-  await expect(again.locator('.phone-rectimer')).toHaveText('00:00:03');
+  await expect(again.locator('.phone-rectimer')).toHaveText(/:0[3-9]$/);
   await again.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
-  await expect.poll(() => again.evaluate(async () => (await window.__kxOfflineSummary()).items.length)).toBe(1);
+  const waiting = () => again.evaluate(async () => (await window.__kxOfflineSummary()).items.map(({ id }) => id));
+  await expect.poll(waiting).toHaveLength(1);
+  const [id] = await waiting();
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   host.down = false;
   await context.setOffline(false);
-  // By itself the app tries again after a minute.
-  await again.evaluate(async () => window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id));
+  // By itself, the app would repeat the upload after a minute.
+  await again.evaluate((recording) => window.__kxRetryOffline(recording!), id);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
 });

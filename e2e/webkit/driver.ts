@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-// The engine of iPhones, as Debian packages it: a small browser that is driven over WebDriver, full screen on a display
-// of a phone's size.
+// Drives a small browser with the engine of iPhones, a Debian package, over WebDriver. It runs full screen on a virtual
+// display of a phone's size.
 
-/** Its sound and its microphone need no device. */
+/** Simulates the microphone, and allows it without a question. */
 const ARGUMENTS = ['--automation', '-f', '--enable-media-stream=1', '--enable-mock-capture-devices=1', '-F', '-MockCaptureDevicesPrompt'];
 const ANSWER_MS = 30_000;
 
@@ -22,7 +22,7 @@ export class Phone {
     const home = mkdtempSync(join(tmpdir(), 'webkit-'));
     const programs: ChildProcess[] = [];
     const end = () => {
-      // The browser is a child of its driver.
+      // Ends whole process groups, because the browser is a child of its driver.
       for (const { pid } of programs.reverse()) if (pid) process.kill(-pid, 'SIGKILL');
       rmSync(home, { recursive: true, force: true, maxRetries: 5 });
     };
@@ -33,7 +33,7 @@ export class Phone {
       return program;
     };
     try {
-      // It tells which display it has taken.
+      // It takes a free display, and writes its number to the fourth stream.
       const screen = run('Xvfb', '-displayfd', '3', '-screen', '0', '390x844x24', '-nolisten', 'tcp');
       env.DISPLAY = `:${await new Promise((resolve, reject) => {
         screen.stdio[3]!.once('data', (text: Buffer) => resolve(String(text).trim()));
@@ -56,16 +56,16 @@ export class Phone {
 
   reload = () => ask<null>('POST', `${this.session}/refresh`, {});
 
-  /** Runs a function in the page; it sees nothing of what stands around it here. */
+  /** Runs a function in the page, where it has no access to variables of the test. */
   run = <Result, Args extends unknown[]>(work: (...args: Args) => Result, ...args: Args): Promise<Awaited<Result>> =>
     ask('POST', `${this.session}/execute/sync`, { script: `return (${String(work)})(...arguments)`, args });
 
-  /** A real touch: the page can't tell it from a finger's, as it can a script's. */
+  /** A click by the browser itself: unlike one by a script, it counts as the user's. */
   tap = (selector: string) => this.use(selector, 'click', {});
 
   type = (selector: string, text: string) => this.use(selector, 'value', { text });
 
-  /** As a person does, it waits until the thing is there and can be reached. */
+  /** Waits until the element is there and can be used. */
   private async use(selector: string, action: string, body: object): Promise<void> {
     await patiently(async () => {
       const element = await ask<{ [ELEMENT]: string }>('POST', `${this.session}/element`, { using: 'css selector', value: selector });

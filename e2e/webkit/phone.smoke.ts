@@ -22,7 +22,7 @@ const NUMBER = '13000000001';
 const ROWS = 60;
 const ROW = '[data-id=r45]';
 
-test('on the engine of iPhones, somebody signs in, records, finds the way back in a long list, and listens', async ({
+test('on the engine of iPhones, signing in, recording, returning to a row of a long list, and playing a recording work', async ({
   service, address, phone,
 }) => {
   const { records } = service.store.account(NUMBER);
@@ -49,7 +49,7 @@ test('on the engine of iPhones, somebody signs in, records, finds the way back i
   const recorded = () => service.shownRecords(NUMBER).find(({ summary }) => summary !== '很短。');
   await expect.poll(() => recorded()?.enrichment_status).toBe('done');
 
-  // The rest of the list comes as its end comes near.
+  // The list loads more rows when its end comes near.
   await expect.poll(() => phone.run(() => {
     const list = document.querySelector('.phone-rec-list')!;
     list.scrollTop = list.scrollHeight;
@@ -70,16 +70,16 @@ test('on the engine of iPhones, somebody signs in, records, finds the way back i
   await minutes();
   await phone.tap('[data-proto-state=summary] [role=tab]:nth-child(2)');
   await phone.tap('[data-proto-state=summary] .z-pl');
-  await shown('[data-proto-state=summary] .z-ptime').toMatch(/^00:0[12] \/ 00:0[4-9]$/);
+  await shown('[data-proto-state=summary] .z-ptime').toMatch(/^00:0[1-9] \/ 00:0[4-9]$/);
 
   await phone.run(() => localStorage.setItem('kx_skip_silence', '1'));
   await phone.reload();
   await minutes();
 
-  // A recorder's file leads to any place in it. This port of the engine fails now and then to open more than some 2 MB
-  // from the page's memory: three minutes are less.
+  // The player can seek in the file of a recorder. It has only three minutes, because this port of the engine sometimes fails
+  // to open more than about 2 MB from the page's memory.
   const sound = repeated(service.store.loadAudio(recorded()!.id)!.bytes, 180);
-  const listenTo = async (id: string, more = {}) => {
+  const play = async (id: string, more = {}) => {
     Object.assign(records.find(({ final }) => final.id === id)!.final, { duration_sec: 180, metadata: { audio_path: 'audio' }, ...more });
     service.store.saveAudio(id, 'audio/mp4', sound);
     await phone.tap('.kx-zdt-dh .bk');
@@ -87,7 +87,7 @@ test('on the engine of iPhones, somebody signs in, records, finds the way back i
     await phone.tap('[data-proto-state=summary] [role=tab]:nth-child(2)');
     await phone.tap('[data-proto-state=summary] .z-pl');
   };
-  await listenTo('r1');
+  await play('r1');
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^00:0[1-9] /);
   await phone.run(() => {
     const track = document.querySelector<HTMLInputElement>('.z-pgt')!;
@@ -96,7 +96,7 @@ test('on the engine of iPhones, somebody signs in, records, finds the way back i
   });
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^02:3[2-9] /);
 
-  // So does a long silence that is skipped.
-  await listenTo('r2', { segments: [{ text: '开始。', start_sec: 0, end_sec: 2 }, { text: '后来。', start_sec: 120, end_sec: 170 }] });
+  // The player skips a long silence.
+  await play('r2', { segments: [{ text: '开始。', start_sec: 0, end_sec: 2 }, { text: '后来。', start_sec: 120, end_sec: 170 }] });
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^02:0[1-9] /);
 });

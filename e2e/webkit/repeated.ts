@@ -1,10 +1,10 @@
-/** A recorder's mp4 made longer: its first fragment, over and over. */
+/** Makes a recorder's mp4 longer by repeating its first fragment. */
 export function repeated(recorded: Buffer, times: number): Buffer {
   const [first, second] = [0, 1].reduce<number[]>((found) => [...found, recorded.indexOf('moof', (found.at(-1) ?? 0) + 8) - 4], []) as [
     number,
     number,
   ];
-  /** Where a fragment's time stands, behind the name of its box. */
+  /** The position of a fragment's start time, behind the name of its box. */
   const time = recorded.indexOf('tfdt', first) + 8;
   const length = recorded.readUInt32BE(time + second - first) - recorded.readUInt32BE(time);
   const fragments = Array.from({ length: times }, (_, index) => {
