@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
-import { frames, settle } from './timing';
+import { frames, gate, settle } from './timing';
 
 const activeView = () => document.querySelector<HTMLElement>('.phone-view.active')?.dataset.protoState;
 
@@ -200,15 +200,15 @@ test('signing out clears the screens and the storage, and late replies don’t f
   await page.getByRole('button', { name: 'AI 助手' }).tap();
   await expect(assistant).toContainText('今日待处理');
   await page.locator('.phone-bottombar').getByRole('button', { name: '录音' }).tap();
-  site.service.faults.add({ path: 'records*', delayMs: 500 });
-  const left = await page.evaluate(async () => {
-    const answers = Promise.all([window.__kx_app.loadList(), window.__kx_app.setActive('r1')]);
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    await window.KestroAuth.logout();
-    await answers;
-    return JSON.stringify(localStorage);
-  });
-  expect(left).not.toContain('周一例会');
+  const replies = gate();
+  const sent = site.service.faults.add({ path: 'records*', until: replies.opened }).hit;
+  const reads = page.evaluate(() => Promise.all([window.__kx_app.loadList(), window.__kx_app.setActive('r1')]));
+  await sent;
+  await page.evaluate(() => window.KestroAuth.logout());
+  replies.open();
+  await reads;
+  await settle(page);
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('周一例会');
   await expect(row(page)).toHaveCount(0);
   await expect(assistant).toHaveText('');
 });

@@ -37,8 +37,8 @@ const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNaviga
 const view = (page: Page) => page.locator('.phone-view.active');
 
 /**
- * The recording's minutes are shown, and no title of another recording has been since the page was loaded or `forgetHeadings`
- * was called. Except those in `before`.
+ * Expects the recording's minutes, and no title of another recording since the page was loaded or `forgetHeadings` was called,
+ * except those in `before`.
  */
 async function isShown(page: Page, title: string, before: string[] = []): Promise<void> {
   await expect(heading(page)).toHaveText(title);

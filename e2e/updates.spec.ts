@@ -164,6 +164,7 @@ test('if sending a mail fails after the user has left its view, the message is s
       else if (texts.size > 0) resolve([...texts]);
     }).observe(toast, { attributes: true, childList: true });
   }));
+  // The message takes more than a minute: without a reply, the page first looks whether the mail has gone out all the same.
   endCall[0]!();
   // Neither a reload nor the message about the new build has cut it short.
   expect(await messages).toEqual([expect.stringMatching(/^「客户会」操作失败/)]);
