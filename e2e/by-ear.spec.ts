@@ -7,7 +7,7 @@ import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
-test('the start, pause and end of a recording are announced, and that its minutes are ready', async ({ page, person }) => {
+test('the start, pause and end of a recording are announced, and so are its finished minutes', async ({ page, person }) => {
   const heard = await listen(page);
   await person.open();
   await page.locator('.phone-recbtn').tap();

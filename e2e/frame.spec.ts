@@ -29,7 +29,7 @@ test('a start without a network shows the cached list and the recording that was
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
 });
 
-test('after a first start without a network, the user can record, and the list loads later', async ({ page, person, site }) => {
+test('after a first start offline, the user can record, and the list loads once the network is back', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   site.service.faults.add({ path: '*', drop: 'request' });
   await person.open();
