@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { learnedOf, mergePeople } from '../local/service/recollection';
 import type { Recording } from '../src/core/records/recording';
 import { expect, test } from './site';
-import { answerTo, gate, settle } from './timing';
+import { answerTo, gate, settle, watchRequests } from './timing';
 
 const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
 
@@ -25,18 +25,23 @@ const MEETINGS: Partial<Recording>[] = [
   },
 ];
 
-test('the memory opens without a further question, and its graph can be touched, read and heard', async ({ page, person, site }) => {
+test('memory graph: opens without further requests, has large labelled nodes on a small screen, and a tap asks about a node', async ({
+  page, person, site,
+}) => {
+  const settled = watchRequests(page);
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'agent');
   await expect(page.locator('#od-ag-avas')).toContainText('3 位高频联系人');
   await page.waitForLoadState('networkidle');
+  await settled();
   await page.setViewportSize({ width: 320, height: 568 });
   const asked = site.service.log.length;
   await page.getByRole('button', { name: '全部', exact: true }).tap();
   const nodes = page.getByRole('group', { name: '记忆图谱' }).getByRole('button');
   await expect(nodes).toHaveCount(5);
   await expect(nodes.nth(1)).toHaveAccessibleName('人物「林晓」最近有哪些关联记录与结论？');
+  await settled();
   expect(site.service.log.slice(asked).map(({ path }) => path).filter((path) => !path.startsWith('_'))).toEqual([]);
 
   const boxes = await nodes.evaluateAll((all) => all.map((node) => node.getBoundingClientRect().toJSON() as DOMRect));
@@ -57,36 +62,41 @@ test('the memory opens without a further question, and its graph can be touched,
   await expect(page.locator('.kx-chat-user')).toHaveText('「林晓」最近有哪些关联记录与结论？');
 });
 
-test('a late answer never takes the place of what was asked for last', async ({ page, person, site }) => {
+test('a late reply doesn\'t replace the person or the report period that was chosen since', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   site.service.faults.add({ path: 'stats', status: 200, body: '{"ok":true,"data":{"total_records":null}}' });
   await person.open();
   await go(page, 'memory');
   await expect(page.locator('[data-person="陈思远"]')).toBeVisible();
   await expect(page.locator('#od-mem-sub')).toHaveText('图谱 · 人物与关系');
-  site.service.faults.add({ path: `aggregates/person/${encodeURIComponent('陈思远')}`, delayMs: 1500 });
+  const personLine = gate();
+  site.service.faults.add({ path: `aggregates/person/${encodeURIComponent('陈思远')}`, until: personLine.opened });
   const lateAnswer = answerTo(page, /aggregates\/person\/陈思远/);
   await page.locator('[data-person="陈思远"]').tap();
   await expect(page.getByText('聚合中…')).toBeVisible();
   await page.getByRole('button', { name: '返回' }).tap();
   await page.locator('[data-person="小林"]').tap();
   await expect(page.locator('#od-ps-open')).toContainText('承诺：发报价');
+  personLine.open();
   await lateAnswer;
   await settle(page);
   await expect(page.locator('#od-person-root')).not.toContainText('复核预算');
   await expect(page.locator('#od-person-root h1')).toHaveText('小林');
 
-  site.service.faults.add({ path: 'aggregates/personal-insight', delayMs: 1500, times: 1 });
-  const lateReport = answerTo(page, /personal-insight/);
+  const reportLine = gate();
+  const isAsked = site.service.faults.add({ path: 'aggregates/personal-insight', until: reportLine.opened, times: 1 }).hit;
+  const lateReport = answerTo(page, /personal-insight\?window_days=7/);
   await go(page, 'insight');
+  await isAsked;
   await page.getByRole('button', { name: '最近 30 天' }).tap();
   await expect(page.locator('.hero h2')).toContainText('最近 30 天');
+  reportLine.open();
   await lateReport;
   await settle(page);
   await expect(page.locator('.hero h2')).toContainText('最近 30 天');
 });
 
-test('a report that is made anew, and a scan, are asked for once, and go on while another screen is shown', async ({ page, person }) => {
+test('regenerating the report and scanning for follow-ups are requested once, and continue on other screens', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'insight');
@@ -104,14 +114,14 @@ test('a report that is made anew, and a scan, are asked for once, and go on whil
   await (await isReadAgain).finished();
   await expect(page.getByText('正在扫描图谱')).toBeVisible();
   for (const release of held) release();
-  await expect(page.getByText('加载失败'), 'nobody knows whether there is nothing').toBeVisible();
+  await expect(page.getByText('加载失败'), 'a failed scan is not an empty list').toBeVisible();
   await go(page, 'insight');
   await expect(page.locator('.hero')).toBeVisible();
   await settle(page);
   expect(held).toHaveLength(2);
 });
 
-test('after a reload, the way back still leads to the person who was chosen', async ({ page, person }) => {
+test('after a reload, going back still leads to the person who was opened', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'memory');
@@ -128,7 +138,7 @@ test('after a reload, the way back still leads to the person who was chosen', as
   }
 });
 
-test('two names that are one person are one on every screen at once', async ({ page, person, site }) => {
+test('merging two names of a person changes every screen at once', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'memory');
@@ -141,7 +151,7 @@ test('two names that are one person are one on every screen at once', async ({ p
   await page.getByRole('button', { name: '合并', exact: true }).tap();
   await expect(page.getByText('合并失败，请重试')).toBeVisible();
   await expect(field).toHaveValue('小林， ,');
-  // The screens don't wait for the lists to be read again.
+  // The screens change before the list of people has been read again.
   const line = gate();
   site.service.faults.add({ path: 'aggregates/people', until: line.opened });
   await page.getByRole('button', { name: '合并', exact: true }).tap();
@@ -156,7 +166,7 @@ test('two names that are one person are one on every screen at once', async ({ p
   await expect(page.locator('#kx-cring-rows')).not.toContainText('小林');
 });
 
-test('somebody who was merged on another device is found under the name that was kept', async ({ page, person, site }) => {
+test('a person who was merged on another device is found under the remaining name', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'memory');
@@ -177,12 +187,14 @@ test('somebody who was merged on another device is found under the name that was
   await expect(page.locator('.kx-gsearch-item', { hasText: '别名 小林' })).toContainText('林晓');
 });
 
-test('whoever comes back to the memory after a while finds what is known by now', async ({ page, person }) => {
+test('returning to the memory after two minutes shows people who were added meanwhile', async ({ page, person }) => {
+  const settled = watchRequests(page);
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'memory');
   await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(3);
-  await page.waitForLoadState('networkidle');
+  // A read that is still under way would be shared, and lacks the new person.
+  await settled();
   person.has({ title: '面试', people: ['阿梅'] });
   await page.evaluate(() => {
     const later = Date.now() + 120_000;
@@ -192,7 +204,7 @@ test('whoever comes back to the memory after a while finds what is known by now'
   await expect(page.locator('#od-mem-people [data-person="阿梅"]')).toBeVisible();
 });
 
-test('somebody new who has a name that was merged away has a page of their own', async ({ page, person }) => {
+test('a new person with a name that was merged before gets a page of their own', async ({ page, person }) => {
   person.has({ title: '周会', people: ['林晓'], summary: '好' }, { title: '评审', people: ['小林'], summary: '好' });
   await person.open();
   await go(page, 'memory');
@@ -216,7 +228,7 @@ test('somebody new who has a name that was merged away has a page of their own',
   await expect(page.locator('#od-ps-recs')).toHaveText(/^\s*面试/);
 });
 
-test('three taps lead from the assistant to the sentence in a recording', async ({ page, person }) => {
+test('three taps lead from a person in the assistant\'s tab to the sentence in a recording', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'agent');
@@ -227,18 +239,19 @@ test('three taps lead from the assistant to the sentence in a recording', async 
   await expect(page.locator('.z-tracecard')).toContainText('「路线图延后一周。」');
 });
 
-test('a changed draft outlasts a failed copy, a refusal, other cards and a reload; only what was copied counts as sent', async ({
+test('an edited follow-up survives a failed copy, a refusal and a reload, and counts as sent only once it is copied', async ({
   page, person, site,
 }) => {
+  const settled = watchRequests(page);
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'initiatives');
   const card = (title: string) => page.locator('.init', { hasText: title });
-  const kept = card('先发报价');
-  const draft = kept.getByRole('textbox');
-  await kept.locator('summary').tap();
+  const edited = card('先发报价');
+  const draft = edited.getByRole('textbox');
+  await edited.locator('summary').tap();
   await draft.fill('我自己的话');
-  // The service does it, although its answer is lost.
+  // Only the reply is lost: the service has dismissed the follow-up.
   site.service.faults.add({ path: 'initiatives/*', method: 'POST', drop: 'reply', times: 1 });
   await card('延后一周').getByRole('button', { name: '忽略' }).tap();
   await expect(page.locator('.init')).toHaveCount(1);
@@ -247,10 +260,10 @@ test('a changed draft outlasts a failed copy, a refusal, other cards and a reloa
   const stateOf = () => learnedOf(site.service.store.account(person.phone)).initiatives.find(({ title }) => title === '先发报价')!.status;
   await page.evaluate(() => {
     Object.defineProperty(navigator, 'clipboard', { configurable: true, value: { writeText: () => Promise.reject(new Error('no')) } });
-    // Asked for next, with the text selected.
+    // The fallback copies the selected text.
     document.execCommand = () => (document.body.dataset.copied = getSelection()!.toString()) === '';
   });
-  const adopt = kept.locator('[data-init-act="adopt"]');
+  const adopt = edited.locator('[data-init-act="adopt"]');
   await adopt.tap();
   await expect(adopt).toHaveText('复制失败');
   expect(await page.evaluate(() => document.body.dataset.copied)).toContain('我自己的话');
@@ -277,17 +290,19 @@ test('a changed draft outlasts a failed copy, a refusal, other cards and a reloa
   expect(stateOf()).toBe('sent');
   expect(await page.evaluate(() => document.body.dataset.copied)).toBe('我自己的话\n\n—— 本内容由 AI 生成，仅供参考');
 
-  // Nobody is told of a draft that isn't there.
-  const late = page.locator('.promise').first();
-  await late.tap();
+  // A scan without a result for the promise isn't reported as a draft.
+  const promise = page.locator('.promise').first();
+  await promise.tap();
   await page.getByRole('button', { name: '忽略此跟进' }).tap();
   await expect(page.getByRole('dialog')).toHaveCount(0);
-  await late.tap();
+  // Until the list has been read again, the promise still offers the dismissed follow-up.
+  await settled();
+  await promise.tap();
   await page.getByRole('button', { name: '催办' }).tap();
   await expect(page.getByText('还没有新的跟进草稿')).toBeVisible();
 });
 
-test('what is written about oneself survives failures and a reload, and is learned in the end', async ({ page, person, site }) => {
+test('reflection answers and new preferences survive failures and a reload, and are stored once', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'insight');
@@ -305,10 +320,12 @@ test('what is written about oneself survives failures and a reload, and is learn
   await page.reload();
   await reflect.tap();
   await expect(answer).toHaveValue('怕对方失望');
+  // Before the first question, there is nothing to answer.
+  await expect(page.locator('.coach')).toHaveCount(1);
   for (const said of ['怕对方失望', '拖得越久越难开口', '先说最晚哪天能给']) {
     await answer.fill(said);
     if (!said.startsWith('拖得')) {
-      // The service hears it, though nobody is told: said again, it would answer the next question, or be learned twice.
+      // Only the reply is lost: sent again, the answer would count for the next question, or be learned twice.
       await page.route('**/answer', (route) => route.fetch().then(() => route.abort()), { times: 1 });
       await page.getByRole('button', { name: '回答' }).tap();
       await page.getByText('本轮回答上传失败').waitFor();
@@ -318,11 +335,11 @@ test('what is written about oneself survives failures and a reload, and is learn
     await expect(page.getByText('教练正在思考下一问…')).toBeHidden();
   }
   await expect(page.locator('.mine')).toHaveCount(3);
-  // The field rests now; keys go on from what has come of it.
+  // The field is disabled now: the focus moves to the result.
   await expect(page.locator('#kx-refl-drawer .end')).toBeFocused();
   await page.getByRole('button', { name: '去看看' }).tap();
 
-  // Saved again after a lost answer, a rule is there once.
+  // Only the reply is lost: saving again doesn't add a second preference.
   await page.getByRole('button', { name: '+ 手动添加' }).tap();
   await page.getByLabel('偏好内容').fill('先看转化');
   await page.route('**/preferences', (route) => route.fetch().then(() => route.abort()), { times: 1 });
@@ -333,14 +350,16 @@ test('what is written about oneself survives failures and a reload, and is learn
   await add.tap();
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.locator('.pref', { hasText: '先看转化' })).toHaveCount(1);
-  // So is one that an impatient hand saves twice.
+  // Neither does saving again while the first request is under way.
   await add.tap();
   await page.getByRole('textbox', { name: '偏好内容' }).fill('先看留存率');
-  site.service.faults.add({ path: 'preferences', method: 'POST', delayMs: 500, times: 1 });
+  const saving = gate();
+  site.service.faults.add({ path: 'preferences', method: 'POST', until: saving.opened, times: 1 });
   await page.getByRole('button', { name: '保存' }).tap();
   await page.getByRole('button', { name: '关闭' }).tap();
   await add.tap();
   await page.locator('.sheet-form .primary').last().evaluate((button: HTMLElement) => button.closest('[inert]') || button.click());
+  saving.open();
   await expect(page.locator('.pref', { hasText: '先看留存率' })).toHaveCount(1);
 
   const rule = page.locator('.pref', { hasText: '反思对话学到' });
@@ -356,7 +375,7 @@ test('what is written about oneself survives failures and a reload, and is learn
   await expect(rule.locator('.said')).toHaveText('先说最晚的日期');
 });
 
-test('keys go on from what takes the place of a rule or a message that is gone', async ({ page, person, site }) => {
+test('after removing a preference or a follow-up, the keyboard focus moves to the next one', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   const { preferences } = learnedOf(site.service.store.account(person.phone));
   for (const id of ['一', '二', '三'])
@@ -366,12 +385,12 @@ test('keys go on from what takes the place of a rule or a message that is gone',
   const rule = (statement: string) => page.locator('.pref', { hasText: statement });
   await rule('规则一').getByRole('button', { name: '静音' }).press('Enter');
   await expect(rule('规则二')).toBeFocused();
-  // Deleted is deleted, also when nothing can be read just then.
+  // A deleted preference disappears even if the list can't be read again.
   site.service.faults.add({ path: 'preferences', status: 502, body: '<h1>502</h1>' });
   await rule('规则二').getByRole('button', { name: '删除' }).press('Enter');
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).press('Enter');
   await expect(rule('规则三')).toBeFocused();
-  // The messages don't wait for promises that don't come.
+  // The follow-ups appear without the promises if these take long.
   site.service.faults.add({ path: 'commitments', delayMs: 20_000 });
   await go(page, 'initiatives');
   await expect(page.locator('.init')).toHaveCount(2, { timeout: 8000 });
@@ -379,20 +398,20 @@ test('keys go on from what takes the place of a rule or a message that is gone',
   await expect(page.locator('.init')).toHaveCount(1);
   await expect(page.locator('.init')).toBeFocused();
 
-  // Whoever leaves at once doesn't find it among what is to be done, whatever can be read then: two todos and two late promises are left.
+  // A dismissed follow-up isn't counted any more, even if the list can't be read again: two todos and two late promises remain.
   site.service.faults.add({ path: 'initiatives', status: 502, body: '<h1>502</h1>' });
   const isDone = page.waitForResponse('**/dismiss');
   await page.locator('.init').getByRole('button', { name: '忽略' }).press('Enter');
   await isDone;
   await go(page, 'agent');
   await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
-  // Nor on the next start.
+  // The stored copy lacks it too.
   await page.reload();
   await go(page, 'agent');
   await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
 });
 
-test('a topic shows how it went on, and leads to its recordings', async ({ page, person, site }) => {
+test('a topic leads to its recordings; failed reads of people and topics can be repeated', async ({ page, person, site }) => {
   person.has(...MEETINGS, { id: 'c', title: '复盘', created_at: daysAgo(2), people: ['林晓'], topics: ['路线图'], decisions: ['恢复原计划'] });
   site.service.faults.add({ path: 'aggregates/people', status: 502, body: '<h1>502</h1>' });
   await person.open();
@@ -417,7 +436,9 @@ test('a topic shows how it went on, and leads to its recordings', async ({ page,
   await expect.poll(() => page.evaluate(() => window.__kx_app.activeId)).toBe('c');
 });
 
-test('a change that ends after its screen was left takes nothing from the next visit', async ({ page, person, site }) => {
+test('a changed preference, follow-up or reflection whose reply comes after leaving its screen doesn\'t disturb the next visit', async ({
+  page, person, site,
+}) => {
   learnedOf(site.service.store.account(person.phone)).preferences.push({
     id: 'p',
     kind: 'critic_rule',
@@ -462,7 +483,7 @@ test('a change that ends after its screen was left takes nothing from the next v
   await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('initiatives')));
   await expect(page.locator('.init')).toHaveCount(1);
 
-  // Neither does an answer that comes after its talk was closed.
+  // The reply to a closed reflection doesn't clear the text in the next one.
   await go(page, 'insight');
   const reflect = page.getByRole('button', { name: '让我反思' }).first();
   const answer = page.getByRole('button', { name: '回答', exact: true });
@@ -470,19 +491,21 @@ test('a change that ends after its screen was left takes nothing from the next v
   await expect(page.locator('.coach')).toHaveCount(1);
   await page.getByRole('textbox', { name: '你的回答' }).fill('怕对方失望');
   const answering = gate();
-  site.service.faults.add({ path: 'reflections/*', method: 'POST', until: answering.opened, times: 1 });
+  const isSent = site.service.faults.add({ path: 'reflections/*', method: 'POST', until: answering.opened, times: 1 }).hit;
   const isAnswered = page.waitForResponse('**/answer');
   await answer.tap();
+  await isSent;
   await page.getByRole('button', { name: '关闭' }).tap();
   await reflect.tap();
   await expect(page.locator('.coach')).toHaveCount(1);
   answering.open();
   await isAnswered;
+  await settle(page);
   await answer.tap();
   await expect(page.locator('.mine')).toHaveText('怕对方失望');
 });
 
-test('a promise without an id is offered nobody else’s message', async ({ page, person }) => {
+test('a promise without an id doesn\'t show the message that was drafted for another person', async ({ page, person }) => {
   const reply = (data: object) => ({ json: { ok: true, data } });
   const promise = { person_name: '王总', content: '发报价', status: 'overdue' };
   await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: [promise] })));
@@ -497,7 +520,7 @@ test('a promise without an id is offered nobody else’s message', async ({ page
   await expect(sheet.getByRole('textbox')).toHaveCount(0);
 });
 
-test('nobody is praised for promises that could not be read; what depends on them asks for them', async ({ page, person, site }) => {
+test('promises that can\'t be read aren\'t praised as kept, and can be read again', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'commitments', status: 502, body: '<h1>502</h1>' });
   site.service.faults.add({ path: 'aggregates/decision-portrait', status: 502, body: '<h1>502</h1>' });
@@ -513,10 +536,10 @@ test('nobody is praised for promises that could not be read; what depends on the
   const again = page.getByRole('button', { name: '承诺没有加载出来' });
   await expect(again).toBeVisible();
   site.service.faults.clear();
-  // The read after the scan may still be trying, and take the button away before the finger is there.
+  // The read after the scan repeats failed requests: it may succeed and remove the button before the tap.
   await again.tap({ timeout: 3000 }).catch(() => undefined);
   await expect(page.locator('.promise')).toHaveCount(40);
-  // However many there are, what was drafted besides is in sight.
+  // However many promises there are, the follow-ups below stay visible.
   await expect(page.getByRole('button', { name: '手动扫一次' })).toBeInViewport();
   await page.locator('.promise').last().press('Enter');
   await expect(page.getByText('AI 已起草跟进')).toBeVisible();
@@ -526,7 +549,7 @@ test('nobody is praised for promises that could not be read; what depends on the
   await expect(page.locator('.promises li').last()).toBeFocused();
 });
 
-test('what somebody has written goes with them, even if this page never opened it', async ({ page, person, site }) => {
+test('signing out removes typed text and cached people, even of screens that weren\'t opened', async ({ page, person, site }) => {
   await person.open();
   await go(page, 'preferences');
   await page.getByRole('button', { name: '+ 手动添加' }).tap();
@@ -535,10 +558,10 @@ test('what somebody has written goes with them, even if this page never opened i
   await page.reload();
   await page.waitForFunction(() => '_openPersonDrill' in window.__kx_app);
   const { id } = site.service.store.account(person.phone).user;
-  // All but what waits for them until they are back.
+  // Entries under the user's id stay until the next sign-in.
   const stored = () =>
     page.evaluate((user) => JSON.stringify(Object.entries(localStorage).filter(([key]) => !key.startsWith(`of ${user}`))), id);
-  // What an earlier version of the page has kept goes too.
+  // The cache of an earlier version of the page is removed too.
   await page.evaluate(() => localStorage.setItem('kx_mem_cache_v1', '{"people":{"people":[{"name":"不给别人看"}]}}'));
   expect(await stored()).toContain('不给别人看');
   await page.evaluate(() => void window.KestroAuth.logout());
