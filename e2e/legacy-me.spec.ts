@@ -11,12 +11,12 @@ const shot = async (page: Page, name: string) => {
 async function openMe(page: Page, surface: string) {
   await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
   await showLegacy(page, surface);
-  // Only the legacy page, as those who show it do.
+  // Installations that display the legacy surface hide the present page.
   await page.addStyleTag({ content: '.od-me-x { display: none }' });
   return page.locator(`#${surface}`);
 }
 
-test('the account panel changes profile and password, and keeps what was refused', async ({ page, person, site }) => {
+test('the account panel changes profile and password; a refused password stays in its field', async ({ page, person, site }) => {
   await person.open();
   const panel = await openMe(page, 'kx-me-body');
   await panel.getByRole('button', { name: '编辑资料' }).tap();
@@ -37,7 +37,7 @@ test('the account panel changes profile and password, and keeps what was refused
   expect(site.service.store.account(person.phone).user).toMatchObject({ display_name: '林知远', occupation: '律师', has_password: true });
 });
 
-test('somebody without an account can sign in from the panel', async ({ page, person, site }) => {
+test('a user without an account can sign in from the account panel', async ({ page, person, site }) => {
   await person.open();
   await page.evaluate(() => localStorage.setItem('kestro_user', '{"id":"guest","is_anonymous":true}'));
   const panel = await openMe(page, 'kx-me-body');
@@ -51,11 +51,13 @@ test('somebody without an account can sign in from the panel', async ({ page, pe
   await panel.getByRole('button', { name: '登录', exact: true }).tap();
   await expect(toast(page)).toHaveText(/登录失败|验证码错误/);
   site.service.faults.clear();
+  // The page is reloaded soon after this message.
+  const isSignedIn = page.waitForFunction(() => document.querySelector('#kx-toast')?.textContent === '登录成功 · 本机数据已自动合并');
   await panel.getByRole('button', { name: '登录', exact: true }).tap();
-  await expect(toast(page)).toHaveText('登录成功 · 本机数据已自动合并');
+  await isSignedIn;
 });
 
-test('the lists of settings lead on; the account is edited in place', async ({ page, person }) => {
+test('the earlier lists of settings open the export and edit the profile in place', async ({ page, person }) => {
   await person.open();
   const list = await openMe(page, 'kx-zme2');
   await expect(list.locator('.kx-zme-foot')).toContainText('Odalen 网页版 · ');
@@ -74,7 +76,7 @@ test('the lists of settings lead on; the account is edited in place', async ({ p
   await expect(first.locator('strong')).toHaveText('小林');
 });
 
-test('the panel as a dialog leads to the ways of installing the app', async ({ page, person }) => {
+test('the account dialog leads to the instructions for installing the app', async ({ page, person }) => {
   await person.open();
   await page.waitForFunction(() => window.kxOpenAccountPanel);
   await page.evaluate(() => window.kxOpenAccountPanel());
@@ -87,7 +89,7 @@ test('the panel as a dialog leads to the ways of installing the app', async ({ p
   await shot(page, 'install');
 });
 
-test('a download button learns of the newest package, and takes no address that is none', async ({ page, person }) => {
+test('a download button links to the newest package, and ignores an address that isn\'t a web address', async ({ page, person }) => {
   let apkUrl = 'https://mirror.example/app.apk';
   await page.route('**/kestrix/assets/apk/**', (route) =>
     route.request().method() === 'HEAD'
@@ -110,7 +112,7 @@ test('a download button learns of the newest package, and takes no address that 
   await expect(button).toHaveAttribute('href', '#before');
 });
 
-test('scripts from earlier pages find what they call', async ({ page, person }) => {
+test('outside scripts find the published names of earlier versions', async ({ page, person }) => {
   person.has({ title: '周会' });
   await person.open();
   await expect.poll(() => page.evaluate(() => {

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { workOf } from '../local/service/agent';
 import { showLegacy } from './legacy';
 import { expect, test } from './site';
+import { settle } from './timing';
 
 const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
 
@@ -14,7 +15,7 @@ async function shoot(page: Page, name: string) {
   if (process.env.SHOTS) await page.screenshot({ path: `.cache/${name}.png`, animations: 'disabled' });
 }
 
-test('the weekly report counts seven days, names what it could not read, and is copied as text', async ({
+test('the weekly report counts the last seven days, marks a part that can\'t be read, and is copied as text', async ({
   page, person, site, context,
 }) => {
   person.has(
@@ -38,7 +39,7 @@ test('the weekly report counts seven days, names what it could not read, and is 
   expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^【Odalen Halvane · 本周报告 .+】\n本周报告\n.+每周五自动生成\n1\n录音\n1\n对话/);
 });
 
-test('names of one person become one; a refused answer leaves both', async ({ page, person, site }) => {
+test('similar names are merged or kept apart as the user decides; a failed merge changes nothing', async ({ page, person, site }) => {
   const account = () => site.service.store.account(person.phone);
   person.has({ people: ['林工', '林工程师'] }, { people: ['王总', '王总监'] });
   site.service.faults.add({ path: 'conflicts', status: 500 });
@@ -69,7 +70,7 @@ test('names of one person become one; a refused answer leaves both', async ({ pa
   expect(account().records[1]!.final.people).toEqual(['王总', '王总监']);
 });
 
-test('an answer that comes after the user has left and come back brings the list up to date', async ({ page, person }) => {
+test('similar names: a reply that comes after leaving and returning still updates the list', async ({ page, person }) => {
   person.has({ people: ['林工', '林工程师'] });
   await person.open();
   const view = await visit(page, 'conflicts');
@@ -88,7 +89,7 @@ test('an answer that comes after the user has left and come back brings the list
   await expect(view).toContainText('未发现疑似重复人物');
 });
 
-test('a year with one person leads to its recordings; a failed read says so', async ({ page, person, site }) => {
+test('the last year with a person leads to its recordings; a failed read is reported', async ({ page, person, site }) => {
   const open = () => page.evaluate(() => void window.__kx_app._openTimeTravel('小林'));
   person.has(
     { title: '报价会', created_at: daysAgo(40), people: ['小林'], summary: '谈了报价', decisions: ['先发报价'], todos: [{ title: '发报价', owner: '小林' }] },
@@ -111,7 +112,7 @@ test('a year with one person leads to its recordings; a failed read says so', as
   await expect(page.locator('.phone-view.active[data-proto-state="summary"]')).toContainText('谈了报价');
 });
 
-test('the memory leads on to the graph and the names that may be one person\'s', async ({ page, person }) => {
+test('the memory links to the graph of people and to similar names', async ({ page, person }) => {
   await person.open();
   await visit(page, 'memory');
   await showLegacy(page, 'kx-mem-ways');
@@ -122,7 +123,7 @@ test('the memory leads on to the graph and the names that may be one person\'s',
   }
 });
 
-test('the ring shows who meets whom, and leads to a person', async ({ page, person, site }) => {
+test('the graph of people shows who meets whom, leads to a person, and follows a merge', async ({ page, person, site }) => {
   person.has({ people: ['小林', '老王', '阿梅'] }, { people: ['小林', '老王'] }, { people: ['独行侠'] });
   site.service.faults.add({ path: 'graph', status: 500 });
   await person.open();
@@ -164,7 +165,7 @@ test('the portrait sums up how the user decides; a failed read can be repeated',
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'initiatives');
 });
 
-test('the graph of a year answers a question with what it drew on', async ({ page, person, site }) => {
+test('a search in the memory graph shows the answer with its recordings', async ({ page, person, site }) => {
   person.has(
     { title: '小林谈报价', people: ['小林', '老王'], topics: ['报价'], summary: '好' },
     { created_at: daysAgo(100), people: ['阿梅'], topics: ['官网'] },
@@ -183,7 +184,7 @@ test('the graph of a year answers a question with what it drew on', async ({ pag
   await expect(graph.locator('.kx7-graph-narrative')).toHaveText('“小林” → 小林出现在 1 段录音里');
   await expect(graph.locator('.kx7-node.is-focus')).toHaveAttribute('data-id', 'people:小林');
   await shoot(page, 'memory-graph');
-  // Scripts outside the page may ask too.
+  // Outside scripts can search too.
   await page.evaluate(() => window.KestrixV7.Graph.recall('阿梅'));
   await expect(graph.locator('.kx7-graph-narrative')).toHaveText('“阿梅” → 阿梅出现在 1 段录音里');
   await page.evaluate(() => window.KestrixV7.Graph.searchRecords('小林'));
@@ -199,7 +200,7 @@ test('the graph of a year answers a question with what it drew on', async ({ pag
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'summary');
 });
 
-test('the memory cards outlast a failed read, and are never shown to somebody else', async ({ page, person, site }) => {
+test('the memory cards survive a failed read, and ignore the stored copy of another user', async ({ page, person, site }) => {
   person.has({ people: ['小林', '老王'], topics: ['报价'], decisions: ['先发报价'] }, { people: ['小林'], topics: ['报价'] });
   await person.open();
   await page.evaluate(() =>
@@ -233,7 +234,7 @@ test('the memory cards outlast a failed read, and are never shown to somebody el
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'initiatives');
 });
 
-test('projects and the last days stand below the memory and lead on', async ({ page, person, site }) => {
+test('projects and the last days are listed below the memory; a failed read can be repeated', async ({ page, person, site }) => {
   person.has({ title: '报价会', summary: '好' }, {}, {}, {});
   workOf(site.service.store.account(person.phone)).projects.push(
     ...Array.from({ length: 6 }, (_, index) => ({ name: `项目${index}`, confirmed_at: Date.now() })),
@@ -253,7 +254,7 @@ test('projects and the last days stand below the memory and lead on', async ({ p
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'projects');
 });
 
-test('drafting begins a request in the chat, and leaves what was written there', async ({ page, person }) => {
+test('the button for drafts begins a request in the chat, but doesn\'t replace a typed one', async ({ page, person }) => {
   person.has({ title: '报价会' });
   await person.open();
   await visit(page, 'agent');
@@ -268,7 +269,7 @@ test('drafting begins a request in the chat, and leaves what was written there',
   await expect(field).toHaveValue('给小林：');
 });
 
-test('other code gives the cards new content and has surfaces read anew, and asks for nothing that is hidden', async ({ page, person }) => {
+test('outside scripts fill the memory cards and reload displayed surfaces; hidden ones aren\'t read', async ({ page, person }) => {
   person.has({ people: ['小林'] });
   await person.open();
   await page.waitForFunction(() => '_renderMemPeople' in window.__kx_app);
@@ -284,6 +285,7 @@ test('other code gives the cards new content and has surfaces read anew, and ask
       ]),
     );
   await renew();
+  await settle(page);
   expect(asked.filter((path) => /timeline|artifacts|portrait|graph$/.test(path))).toEqual([]);
   await visit(page, 'memory');
   await showLegacy(page, 'kx-mem-cards', 'kx-mem-inline-host');

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
 import { control, record } from './recorder';
 import { expect, test } from './site';
-import { gate } from './timing';
+import { gate, settle } from './timing';
 
 const toast = (page: Page) => page.locator('#kx-toast');
 
@@ -23,13 +23,13 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
   const { user } = site.service.store.account(person.phone);
-  // On another device. The line is slow to tell, and the user quick to save.
+  // A change on another device, whose reply is slower than the user.
   Object.assign(user, { occupation: '产品经理', bio: '在杭州' });
   site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 2000, times: 3 });
   await openMe(page, 'edit');
   const name = page.getByLabel('昵称');
   await name.fill('林知远');
-  // As a message that is tapped does it. What was typed is there again.
+  // A tapped message closes the page like this: the typed name stays.
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   await openMe(page, 'edit');
   await page.getByRole('radio', { name: '保密' }).tap();
@@ -38,14 +38,14 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await save.tap();
   await expect(toast(page)).toHaveText('昵称包含敏感词');
   await expect(name).toHaveValue('林知远');
-  // Nor is undone what changes elsewhere while the page is open.
+  // A change on another device while the page is open isn't undone either.
   user.bio = '在苏州';
   await save.tap();
   await expect(page.locator('.me-profile strong')).toHaveText('林知远');
   expect(user).toMatchObject({ display_name: '林知远', gender: '保密', occupation: '产品经理', bio: '在苏州' });
 });
 
-test('a profile is saved though nobody tells what other devices have changed', async ({ page, person, site }) => {
+test('a profile is saved even if the service doesn\'t return the current one', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 60_000 });
   await openMe(page, 'edit');
@@ -54,13 +54,14 @@ test('a profile is saved though nobody tells what other devices have changed', a
   await expect(page.locator('.me-profile strong')).toHaveText('林知远');
 });
 
-test('a check for updates that takes its time says so', async ({ page, person }) => {
+test('the row that checks for updates shows a running check', async ({ page, person }) => {
   await person.openInShell();
   await openMe(page, 'about');
   const answer = await page.evaluateHandle(() => {
-    let resolve!: (info: object) => void;
-    window.Capacitor!.Plugins!.KestroNative!.checkUpdate = () => new Promise((done) => (resolve = done));
-    return { none: () => resolve({ needsUpdate: false }) };
+    // The page also checks by itself, soon after its start.
+    const checks: ((info: object) => void)[] = [];
+    window.Capacitor!.Plugins!.KestroNative!.checkUpdate = () => new Promise((resolve) => checks.push(resolve));
+    return { none: () => checks.forEach((resolve) => resolve({ needsUpdate: false })) };
   });
   const row = page.locator('[data-r="ota"]');
   await row.tap();
@@ -70,7 +71,7 @@ test('a check for updates that takes its time says so', async ({ page, person })
   await expect(row).not.toContainText('检查中…');
 });
 
-test('an account that the service does not delete says so and stays whole', async ({ page, person, site, context }) => {
+test('an account that can\'t be deleted shows the reason and keeps its recordings', async ({ page, person, site, context }) => {
   person.has({ title: '还在的录音' });
   await person.open();
   await openMe(page, 'edit');
@@ -94,7 +95,9 @@ test('an account that the service does not delete says so and stays whole', asyn
   await expect(page.locator('#kx-entry-gate')).toBeVisible();
 });
 
-test('an export waits out the service\'s limit, and says what it could not read', async ({ page, person, site, context }) => {
+test('an export waits for the rate limit, counts unreadable minutes, and makes no file after a sign-out', async ({
+  page, person, site, context,
+}) => {
   person.has(...Array.from({ length: 12 }, (_, index) => ({ id: `r${index}`, title: `会议${index}。`, summary: '', transcript: '' })));
   await person.open();
   await openMe(page, 'dataset');
@@ -119,7 +122,7 @@ test('an export waits out the service\'s limit, and says what it could not read'
     await page.getByRole('button', { name: /开始导出|重试/ }).tap();
     await expect(status).toHaveText('网络连接失败，请重试');
   }
-  // Whoever signs out meanwhile leaves no file to the next person.
+  // A file that is finished after the sign-out would be found by the next user.
   await context.setOffline(false);
   const line = gate();
   site.service.faults.add({ path: 'records/*', until: line.opened });
@@ -131,10 +134,11 @@ test('an export waits out the service\'s limit, and says what it could not read'
   await page.evaluate(() => void window.KestroAuth.logout());
   await expect(status).toHaveText('已退出登录，没有导出');
   line.open();
+  await settle(page);
   expect(asked).toHaveLength(4);
 });
 
-test('an export that is asked for again while it is under way makes one file', async ({ page, person, site }) => {
+test('starting an export again while it is running makes only one file', async ({ page, person, site }) => {
   person.has({ title: '周会' });
   await person.open();
   await openMe(page, 'dataset');
@@ -150,10 +154,12 @@ test('an export that is asked for again while it is under way makes one file', a
   }
   line.open();
   await expect(sheet.getByText('导出完成，文件已开始下载。')).toBeVisible();
+  await expect.poll(() => files.length).toBeGreaterThan(0);
+  await settle(page);
   expect(files).toHaveLength(1);
 });
 
-test('a word or pack that could not be stored is taken back, and others\' words stay', async ({ page, person, site }) => {
+test('vocabulary: a rejected word is removed, an unsent one is stored later, and words of other devices stay', async ({ page, person, site }) => {
   await person.open();
   await openMe(page, 'recset');
   await page.locator('[data-r="vocab"]').tap();
@@ -166,7 +172,7 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await expect(page.locator('.vocab-terms')).toContainText('灰度发布');
   const stored = () => site.service.store.account(person.phone).shelves.vocab as { terms: string[]; packs: string[] };
   await expect.poll(() => stored().terms).toEqual(['灰度发布']);
-  // Meanwhile another device has added one.
+  // Another device adds a word.
   stored().terms.push('埋点');
   await field.fill('没写完');
   await page.getByRole('switch', { name: /互联网/ }).tap();
@@ -178,7 +184,7 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await expect(page.locator('.vocab-terms')).not.toContainText('丢失');
   expect(stored()).toMatchObject({ terms: ['灰度发布', '埋点'], packs: ['it'] });
   await expect(field).toHaveValue('丢失');
-  // An outage only makes them wait, also beyond the end of the page.
+  // After a server error, words are stored later, even if the page is reloaded.
   site.service.faults.clear();
   site.service.faults.add({ method: 'PUT', path: 'vocab', status: 502 });
   for (const word of ['甲方', '乙方', '丙方']) await add(word);
@@ -189,20 +195,23 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await openMe(page, 'recset');
   await page.locator('[data-r="vocab"]').tap();
   await expect(page.locator('.vocab-terms')).toContainText('丙方');
-  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 502 });
+  const isSent = site.service.faults.add({ method: 'PUT', path: 'vocab', status: 502 }).hit;
   await add('不收的');
   await expect(page.getByText('断网时会在联网后继续')).toBeVisible();
-  // Back on the Me page, the settings are open as they were left.
+  // The settings from which the vocabulary was opened are open again.
   await page.getByRole('button', { name: '返回' }).tap();
   await expect(page.getByRole('dialog', { name: '录音设置' })).toBeVisible();
-  // Wherever the user is by then.
+  // Words are sent one request at a time: while the failed one is under way, the return of the network starts no other.
+  await isSent;
+  await settle(page);
+  // The late rejection is shown outside the vocabulary too.
   site.service.faults.clear();
   site.service.faults.add({ method: 'PUT', path: 'vocab', status: 400, body: '{"ok":false,"error":{"code":"BAD_TERM","message":"不行"}}' });
   await page.evaluate(() => dispatchEvent(new Event('online')));
   await expect(toast(page)).toHaveText('「不收的」保存失败，请重试');
 });
 
-test('words from two open pages are all stored when the network is back, and an answer without any takes none away', async ({
+test('vocabulary: words added offline in two open pages are all stored later, even after an incomplete reply', async ({
   page, person, site, context,
 }) => {
   const other = await context.newPage();
@@ -230,7 +239,7 @@ test('words from two open pages are all stored when the network is back, and an 
   }).toPass();
   expect(shelves.vocab).toMatchObject({ packs: ['it'], terms: expect.arrayContaining(['埋点', '灰度', '甲方']) });
 
-  // Nor does one page that is ended take the other's words along.
+  // The unsent words of a closed page are stored by the other one.
   site.service.faults.add({ method: 'PUT', path: 'vocab', status: 502 });
   for (const [one, word] of [[page, '乙方'], [other, '丙方']] as const) {
     await one.getByLabel('新术语').fill(word);
@@ -243,32 +252,37 @@ test('words from two open pages are all stored when the network is back, and an 
   await expect.poll(() => (shelves.vocab as { terms: string[] }).terms.slice(3)).toEqual(['乙方', '丙方']);
 });
 
-test('a new package is offered at the list, downloaded and installed; a broken download can be started again', async ({ page, person }) => {
+test('an app update is offered on the list of recordings and installed; a failed download can be repeated', async ({ page, person }) => {
   await page.clock.install();
-  // Put off and looked for before the clock was set back.
+  // The update was postponed, and checked for, before the clock was set back.
   await page.addInitScript(() => {
     const nextYear = String(Date.now() + 365 * 86_400_000);
     Object.assign(localStorage, { kx_ota_prompted: '2.1.0', kx_ota_snooze_until: nextYear, kx_last_update_check: nextYear });
   });
-  await person.openInShell();
+  await person.putInShell();
+  // The page checks for updates soon after its start: the shell replies only when the user has left the list.
+  await page.addInitScript(() => {
+    window.localUpdate.info = new Promise((resolve) => Object.assign(window, { replyToCheck: resolve })) as object;
+  });
+  await person.open('/odalen/app/?embed=android');
   await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
   await page.evaluate(() => {
-    window.localUpdate.info = {
+    (window as unknown as { replyToCheck(info: object): void }).replyToCheck({
       needsUpdate: true,
       current: '2.0.9',
       latest: '2.1.0',
       notes: 'v2.1.0：离线也能打开；更快',
       size: 18_600_000,
       date: '2026-05-01',
-    };
+    });
     window.localUpdate.breaksAt = 40;
   });
-  await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
   await page.clock.runFor(3000);
   const offer = page.getByRole('dialog', { name: '发现新版本' });
   await expect(offer).toHaveCount(0);
-  // It comes within a second.
-  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
+  // On the list, the offer appears within a second: the clock stands until a search is open.
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 10_000));
   await page.locator('.phone-bottombar [data-proto-go="rec"]').tap();
   await page.locator('.kx-rl-find').tap();
   await page.getByLabel('搜索录音').fill('周');
@@ -286,7 +300,7 @@ test('a new package is offered at the list, downloaded and installed; a broken d
   await offer.getByRole('button', { name: '关闭' }).tap();
   await expect(offer).toHaveCount(0);
 
-  // Installing ends the app: a recording is finished first.
+  // The installation ends the app, so it waits for the end of a recording.
   await record(page, 1);
   await page.evaluate(() => window.__kxOtaRunCheck());
   await offer.getByRole('button', { name: '立即更新' }).tap();
