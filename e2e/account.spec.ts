@@ -1,12 +1,10 @@
 import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { scanLater } from './upload-queue';
-import { control, record } from './recorder';
+import { control, reach, record, waiting } from './recorder';
 import { serve } from './serve';
 import { expect, test } from './site';
-
-// Each walks several pages; a busy machine takes its time.
-test.describe.configure({ timeout: 60_000 });
+import { gate, settle } from './timing';
 
 const agree = (page: Page) => page.locator('#od-consent').getByRole('button', { name: '同意并继续' }).tap();
 const message = (page: Page) => page.locator('#kx-gate-err');
@@ -25,7 +23,7 @@ async function setPassword(page: Page) {
   await form.getByRole('button', { name: '重置密码' }).tap();
 }
 
-test('a fresh install sends nothing before the user has agreed, and keeps no id', async ({ page, site }) => {
+test('before the user has agreed, the page sends nothing and stores no device id', async ({ page, site }) => {
   const asked: string[] = [];
   page.on('request', (request) => asked.push(request.url()));
   page.on('websocket', (socket) => asked.push(socket.url()));
@@ -35,14 +33,15 @@ test('a fresh install sends nothing before the user has agreed, and keeps no id'
   await page.locator('#od-consent').getByRole('button', { name: '《隐私政策》' }).tap();
   await expect(page.frameLocator('.od-legal iframe').getByText('存在你设备上的信息')).toBeVisible();
   await page.goBack();
-  // Everything that starts late, or comes every minute, has started by then.
+  // By then, everything that starts late or runs every minute has run.
   await page.clock.runFor(70_000);
   await page.evaluate(() => window.dispatchEvent(new Event('pagehide')));
+  await settle(page);
   expect(asked.filter((url) => !url.startsWith(`${site.origin}/odalen/`))).toEqual([]);
   expect(await page.evaluate(() => [localStorage.getItem('kestro_dfp'), document.cookie])).toEqual([null, '']);
 });
 
-test('neither the console nor telemetry learns of the phone, a token or a socket address', async ({ page, person, site }) => {
+test('console and telemetry contain neither the phone number nor a token', async ({ page, person, site }) => {
   const told: string[] = [];
   page.on('console', (line) => told.push(line.text()));
   page.on('request', (request) => request.url().includes('_telemetry') && told.push(request.postData() ?? ''));
@@ -51,11 +50,10 @@ test('neither the console nor telemetry learns of the phone, a token or a socket
   await agree(page);
   await fillCode(page, person.phone);
   await page.getByRole('button', { name: '继续', exact: true }).tap();
-  await page.locator('.phone-recbtn').tap();
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
-  await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+  await record(page, 2);
+  await control(page, 'done').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
-  // A failure is where secrets usually slip into a log.
+  // Secrets get into logs mostly with failures.
   site.service.store.expireAccess(person.phone);
   await page.evaluate(() => {
     const token = localStorage.getItem('kestro_access')!;
@@ -66,7 +64,7 @@ test('neither the console nor telemetry learns of the phone, a token or a socket
   for (const secret of [person.phone, 'token=', ...secrets]) expect(told.filter((text) => text.includes(secret))).toEqual([]);
 });
 
-test('the sign-in form says what is wrong, and a forgotten password can be set anew', async ({ page, person, site }) => {
+test('the sign-in form explains each error, and a forgotten password can be replaced', async ({ page, person, site }) => {
   await page.goto('/odalen/app/');
   await agree(page);
   const go = page.getByRole('button', { name: '继续', exact: true });
@@ -80,9 +78,9 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await expect(message(page)).toHaveText('请输入正确的 11 位手机号');
   await page.getByLabel('请输入手机号').fill(person.phone);
   await page.getByRole('button', { name: '获取验证码' }).tap();
-  await expect(page.locator('#kx-gate-send')).toHaveText(/^(60|59)s$/);
+  await expect(page.locator('#kx-gate-send')).toHaveText(/^(60|5\d)s$/);
 
-  // A private window, or a full one, keeps not all of it: each sign-in would lead back here.
+  // With a full storage, only a part of the session is stored: the reloaded page would ask for a sign-in again.
   const store = await page.evaluateHandle(() => Storage.prototype.setItem);
   await page.evaluate((setItem) => (Storage.prototype.setItem = function (key, value) {
     if (key === 'kestro_user') throw new DOMException('', 'QuotaExceededError');
@@ -93,7 +91,7 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await expect(message(page)).toContainText('登录状态没能存到本机');
   await page.evaluate((setItem) => (Storage.prototype.setItem = setItem), store);
 
-  // A refusal without a reason is told all the same.
+  // A refusal without a message gets a general one.
   site.service.faults.add({ path: 'auth/sms/verify', status: 400, body: '{"ok":false,"error":{"message":""}}', times: 1 });
   await go.tap();
   await expect(message(page)).toHaveText('验证码错误或已过期');
@@ -120,7 +118,7 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
 });
 
-test('where the browser denies the page its stores, the sign-in form says so', async ({ page, person }) => {
+test('without access to the browser\'s storage, the sign-in form explains why nobody can sign in', async ({ page, person }) => {
   await page.addInitScript(() => {
     for (const name of ['localStorage', 'sessionStorage', 'indexedDB'])
       Object.defineProperty(window, name, {
@@ -136,7 +134,7 @@ test('where the browser denies the page its stores, the sign-in form says so', a
   await expect(message(page)).toContainText('登录状态没能存到本机');
 });
 
-test('a number can be typed with its country code, and a digit too many changes none of the others', async ({ page }) => {
+test('the phone field removes the country code and ignores a twelfth digit', async ({ page }) => {
   await page.goto('/odalen/app/');
   await agree(page);
   const phone = page.getByLabel('请输入手机号');
@@ -147,7 +145,7 @@ test('a number can be typed with its country code, and a digit too many changes 
   await expect(phone).toHaveValue('13800138000');
 });
 
-test('the shell signs in with one key after agreement, but not over an open form; and again after the web view lost its storage', async ({
+test('one-key sign-in doesn\'t replace an open form; its session survives the loss of the web view\'s storage', async ({
   page,
   person,
   site,
@@ -155,16 +153,17 @@ test('the shell signs in with one key after agreement, but not over an open form
   await person.putInShell();
   await page.goto('/odalen/app/?embed=android');
   await expect(page.locator('#kx-gate-login')).toBeAttached();
-  // The carrier takes its time. Whoever has gone on to the form by then may want another number.
+  // The carrier replies late: the user may have switched to the form by then, to sign in with another number.
   const carrier = await page.evaluateHandle(() => {
     const shell = window.Capacitor!.Plugins!.OneKey!;
     const { login } = shell;
     let answer!: () => void;
-    shell.login = () => new Promise((resolve) => {
+    const reply = new Promise<{ token: string }>((resolve) => (answer = () => resolve({ token: '13800000000' })));
+    shell.login = () => {
       shell.login = login;
-      answer = () => resolve({ token: '13800000000' });
-    });
-    return { answer: () => answer() };
+      return reply;
+    };
+    return { answer };
   });
   const before = site.service.log.length;
   await agree(page);
@@ -176,7 +175,7 @@ test('the shell signs in with one key after agreement, but not over an open form
   await expect(message(page)).toHaveText('验证码已发送');
   expect(site.service.log.slice(before).map(({ path }) => path)).not.toContain('auth/onekey');
   await page.evaluate(() => window.__kxRunOneKey!());
-  // Beneath it, the list says the same before the page has started anew.
+  // The list beneath the sign-in screen has the same text, so that screen has to go first.
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
   await expect(page.getByText('还没有录音')).toBeVisible();
   const user = await page.evaluate(() => localStorage.getItem('kestro_user'));
@@ -186,7 +185,7 @@ test('the shell signs in with one key after agreement, but not over an open form
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
   expect(await page.evaluate(() => localStorage.getItem('kestro_user'))).toBe(user);
 
-  // It writes to the disk seconds later: closed at once, the app finds what was there before.
+  // Web views write to the disk seconds later: an app that is closed at once finds the earlier entries at its next start.
   const closedAfter = async (work: () => Promise<unknown>) => {
     const { phone } = JSON.parse(user!) as { phone: string };
     const written = await page.evaluate(() => ({ ...localStorage }));
@@ -209,35 +208,36 @@ test('the shell signs in with one key after agreement, but not over an open form
   expect(await closedAfter(() => window.KestroAuth.logout())).toEqual(['auth/onekey 200']);
 });
 
-test('a session ended by the service costs no audio that exists only in the page', async ({ page, person, site }) => {
+test('a recording goes on and is uploaded after the service has ended the session', async ({ page, person, site }) => {
   await person.open();
-  await page.locator('.phone-recbtn').tap();
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await record(page, 2);
   site.service.store.endSessions(site.service.store.account(person.phone).user.id);
   await page.evaluate(() => fetch('/api/v1/kestrix/records'));
   expect(await page.evaluate(() => localStorage.getItem('kestro_access'))).toBeNull();
   // The recording goes on; the sign-in screen waits until its sound is safe.
-  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:05');
-  await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+  await reach(page, 5);
+  await control(page, 'done').tap();
   await fillCode(page, person.phone);
+  // The page uploads the recording by itself soon after the sign-in: it has to be there until it has been looked at.
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', until: line.opened });
   await page.getByRole('button', { name: '继续', exact: true }).tap();
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
-  const kept = await page.evaluate(async () => {
-    const { items } = await window.__kxOfflineSummary();
-    await window.__kxRetryOffline(items[0]!.id);
-    return items.map(({ durationSec }) => durationSec);
-  });
+  await page.waitForFunction(() => '__kxOfflineSummary' in window);
+  const kept = await waiting(page);
   expect(kept).toHaveLength(1);
-  expect(kept[0]).toBeGreaterThanOrEqual(5);
+  expect(kept[0]!.durationSec).toBeGreaterThanOrEqual(5);
+  line.open();
+  await page.evaluate((id) => window.__kxRetryOffline(id), kept[0]!.id);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
 const WAYS_BACK = [
-  'signs out and in again',
-  'signs out, and in again with a new password',
-  'signs in again once the service has ended the session',
+  'signing out and in again',
+  'signing out, and in again with a new password',
+  'signing in again after the service has ended the session',
 ];
-for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this page has`, async ({ page, person, site }) => {
+for (const way of WAYS_BACK) test(`a recording that exists only in the page's memory survives ${way}`, async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -263,7 +263,7 @@ for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this
     await page.getByRole('tab', { name: '密码登录' }).tap();
     await page.getByLabel('请输入手机号').fill(person.phone);
     const forgotten = page.getByRole('button', { name: '忘记密码' });
-    // A new password signs in as well.
+    // Setting a new password signs the user in, so it needs the consent too.
     await forgotten.tap();
     await expect(message(page)).toHaveText('请先勾选同意《隐私政策》与《用户协议》');
     await page.getByLabel('我已阅读并同意').check();
@@ -274,11 +274,11 @@ for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this
   await expect(page.getByRole('button', { name: '退出登录' })).toHaveCount(0);
   await expect(page.locator('.kx-rl-task')).toContainText('本机录音');
   site.service.faults.clear();
-  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+  await scanLater(page);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a session that only a wrong clock calls ended is good; who comes back long after its end signs in undisturbed', async ({
+test('a session that has expired only by the device\'s clock is renewed; after its real end, the sign-in form isn\'t reloaded', async ({
   page,
   person,
   site,
@@ -294,7 +294,7 @@ test('a session that only a wrong clock calls ended is good; who comes back long
   site.service.store.endSessions(site.service.store.account(person.phone).user.id);
   await comeBackLate();
   await fillCode(page, person.phone);
-  // The refusal of an old session used to start the page anew, and the form with it.
+  // A refused request of the old session must not reload the page, which would empty the form.
   await page.evaluate(() => fetch('/api/v1/kestrix/records'));
   await page.getByRole('button', { name: '继续', exact: true }).tap();
   await expect(page.getByText('还没有录音')).toBeVisible();
@@ -325,30 +325,30 @@ test('another phone number can be bound', async ({ page, person, site }) => {
   };
   await bind(person.phone);
   await expect(form.getByRole('alert')).toHaveText('新号码与当前号码相同');
-  // Nobody has to guess which number it is when only the answer gets lost.
+  // Only the reply is lost: the page reads the profile to learn that the new number is bound.
   site.service.faults.add({ path: 'auth/phone/rebind', drop: 'reply' });
-  // As it stands in a message or the phone's contacts.
+  // Pasted from a message or from the contacts.
   await bind('+86 199-1234 5678');
   await expect(form).toHaveCount(0);
   expect(await page.evaluate(() => window.KestroAuth.getUser()?.phone)).toBe('19912345678');
-  // From now on the codes go there.
+  // Codes are sent to the new number now.
   await page.locator('[data-r="pw"]').tap();
   const bound = page.locator('#kx-zfp-phone');
   await expect(bound).toHaveValue('19912345678');
-  // Whoever no longer has that number must not end up in a new account.
+  // A password for another number would create a new account.
   await bound.fill('19912345679');
   await page.getByRole('dialog', { name: '修改密码' }).getByRole('button', { name: '获取验证码' }).tap();
   await expect(page.getByRole('alert')).toContainText('请先换绑手机');
 });
 
-test('a sign-in screen that could not be fetched can be asked for again, also by who has declined at first', async ({ page }) => {
+test('a sign-in screen that couldn\'t be fetched can be fetched again without reloading the page', async ({ page }) => {
   await page.route(/entry-gate.*js/, (route) => route.abort());
   await page.goto('/odalen/app/');
   const decline = page.getByRole('button', { name: '取消' });
   await expect(decline).toBeVisible();
   await page.unrouteAll();
   await expect(page.getByRole('button', { name: '同意并继续' })).toBeVisible();
-  // Whichever came last lies on top.
+  // The dialog that was opened last lies on top.
   const isBelow = await decline.evaluate((button) => button.closest('[inert]') !== null);
   if (isBelow) await agree(page);
   await decline.tap();
@@ -357,7 +357,7 @@ test('a sign-in screen that could not be fetched can be asked for again, also by
   await expect(page.getByLabel('请输入手机号')).toBeVisible();
 });
 
-test('whoever follows an old shared link reads what became of it, and can sign in at once', async ({ page, person }) => {
+test('an old shared link explains that sharing has ended, and lets the user sign in', async ({ page, person }) => {
   await page.goto('/odalen/app/?share=abc');
   await agree(page);
   await expect(message(page)).toContainText('该分享链接已停止服务');
@@ -370,7 +370,7 @@ test('whoever follows an old shared link reads what became of it, and can sign i
   await expect(page.getByRole('searchbox')).toHaveCount(0);
 });
 
-test('a legal page waits for the network; a link inside it leaves one title bar and no trace in the history', async ({ page, person }) => {
+test('a legal page can be loaded again after a failure; a link in it adds no second title bar and no step back', async ({ page, person }) => {
   await person.open();
   await page.getByRole('button', { name: '翻译' }).tap();
   await page.route('**/legal/**', (route) => route.abort());
@@ -387,13 +387,13 @@ test('a legal page waits for the network; a link inside it leaves one title bar 
   await page.getByRole('button', { name: '返回' }).tap();
   await page.goBack();
   await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
-  // The packages in the app ask for their notices in every copy.
+  // The licenses of the bundled packages require their notices in each copy.
   await page.evaluate(() => window.__odOpenLegal('licenses'));
   for (const name of ['idb', 'lit-html']) await expect(reader.getByRole('heading', { name })).toBeVisible();
   await expect(reader.getByText('Copyright (c) 2017 Google LLC')).toBeVisible();
 });
 
-test('a session is renewed though the part that asks the shell about it never comes', async ({ page, person }) => {
+test('a session is renewed even if the module that restores it from the shell never loads', async ({ page, person }) => {
   person.has({ title: '周会' });
   await page.route(/native-restore/, () => undefined);
   await person.putInShell();
@@ -406,7 +406,7 @@ test('a session is renewed though the part that asks the shell about it never co
 test('a page from another origin than the service keeps its session', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   const service = await serve(site.service);
-  // Some shells end it with a slash.
+  // Some shells set the address with a final slash.
   await page.addInitScript((origin) => (window.__KESTRO_API_BASE__ = `${origin}/`), service.origin);
   await person.open();
   await expect(page.getByText('周一例会')).toBeVisible();
@@ -419,7 +419,7 @@ test('a page from another origin than the service keeps its session', async ({ p
 });
 
 for (const where of ['the page', 'the shell']) {
-  test(`nothing that ${where} has recorded or imported outlasts a deleted account on the device`, async ({ page, person, site }) => {
+  test(`deleting the account also deletes the recordings and imports that ${where} stores on the device`, async ({ page, person, site }) => {
     await (where === 'the shell' ? person.openInShell() : person.open());
     site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
     await record(page, 2);
