@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { scanLater } from './upload-queue';
-import { control, reach, record, waiting } from './recorder';
+import { control, reach, record, rows, waiting } from './recorder';
 import { serve } from './serve';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
@@ -218,7 +218,7 @@ test('a recording goes on and is uploaded after the service has ended the sessio
   await reach(page, 5);
   await control(page, 'done').tap();
   await fillCode(page, person.phone);
-  // The page uploads the recording by itself soon after the sign-in: it has to be there until it has been looked at.
+  // Soon after the sign-in, the page uploads the recording by itself: the upload waits until the stored one has been checked.
   const line = gate();
   site.service.faults.add({ path: 'records', method: 'POST', until: line.opened });
   await page.getByRole('button', { name: '继续', exact: true }).tap();
@@ -335,7 +335,7 @@ test('another phone number can be bound', async ({ page, person, site }) => {
   await page.locator('[data-r="pw"]').tap();
   const bound = page.locator('#kx-zfp-phone');
   await expect(bound).toHaveValue('19912345678');
-  // A password for another number would create a new account.
+  // The password of another number would belong to another account.
   await bound.fill('19912345679');
   await page.getByRole('dialog', { name: '修改密码' }).getByRole('button', { name: '获取验证码' }).tap();
   await expect(page.getByRole('alert')).toContainText('请先换绑手机');
@@ -424,11 +424,13 @@ for (const where of ['the page', 'the shell']) {
     site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
     await record(page, 2);
     await control(page, 'done').tap();
+    // The end of the recording changes the view, which would close the sheet of the import.
+    await expect(rows(page)).toBeVisible();
     const chooser = page.waitForEvent('filechooser');
     await page.evaluate(() => window.__kxImport.pick('home'));
     await (await chooser).setFiles({ name: '会议.wav', mimeType: 'audio/wav', buffer: silence(3) });
     await page.getByRole('button', { name: '导入 1 个文件' }).tap();
-    await expect(page.locator('.kx-rl-task')).toHaveCount(2);
+    await expect(rows(page)).toHaveCount(2);
     const left = () => page.evaluate(async () => {
       const { items: recorded = [] } = (await window.KestroNative?.listRecoverable?.()) ?? {};
       const { items: imported = [] } = (await window.KestroNative?.listImportTasks?.()) ?? {};

@@ -7,19 +7,19 @@ import type { Account } from '../local/service/store';
 import { scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
-import { frames, watchRequests } from './timing';
+import { frames, gate, watchRequests } from './timing';
 
-// A sound that only the page's memory holds forbids a reload: whoever signs in next goes on with the same page.
+// A recording that exists only in the page's memory blocks reloads: the next user signs in on the same page.
 
-// Each looks at all that there is.
+// Some of the tests visit all screens.
 test.describe.configure({ timeout: 120_000 });
 
-/** Stands in every text of the first person, and nowhere else. */
+/** Part of every text of the first user, and of no other. */
 const MARK = '甲方机密';
-/** Both know somebody of this name, and speak of this. */
+/** A person and a topic in the recordings of both users. */
 const COMMON = { person: '王总', topic: '路线图' };
 
-/** Gives somebody a bit of everything that the service keeps, with a mark in each text. */
+/** Adds an example of everything that the service stores for a user, with a mark in each text. */
 function furnish(account: Account, mark: string): void {
   const { id } = account.user;
   const common = { source: 'manual', confidence: 1, muted: false };
@@ -65,7 +65,7 @@ function furnish(account: Account, mark: string): void {
 
 const go = (page: Page, name: string, of?: string) => page.evaluate(([to, about]) => window.__kx_app._switchTo(to!, about), [name, of]);
 
-/** Every screen but those that would listen to the microphone. */
+/** Visits every screen except those that open the microphone. */
 async function forEachScreen(page: Page, look: () => Promise<unknown>): Promise<void> {
   const names = await page.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>('.phone-view')].map(({ dataset }) => dataset.protoState!),
@@ -105,8 +105,8 @@ async function inSheet(page: Page, name: Sheet, act: () => Promise<unknown>): Pr
   await nothingIsOpen(page);
 }
 
-/** A question about the open recording and a speaker's name, neither of them handed over. */
-async function besideRecording(page: Page, act: (field: Locator, text: string) => Promise<unknown>): Promise<void> {
+/** Runs `act` on two fields of the open recording whose texts are never sent: a question and a speaker's name. */
+async function inRecordingFields(page: Page, act: (field: Locator, text: string) => Promise<unknown>): Promise<void> {
   await page.getByRole('tab', { name: '问答' }).tap();
   await act(page.getByLabel('问这段录音…'), `${MARK}再问`);
   await page.getByRole('tab', { name: '转写' }).tap();
@@ -116,7 +116,7 @@ async function besideRecording(page: Page, act: (field: Locator, text: string) =
   await nothingIsOpen(page);
 }
 
-/** Where the page shows or keeps a text of the first person, other than in what waits for that one. */
+/** The places where the page shows or stores a text of the first user, except entries under that user's id. */
 function traces(page: Page, { user }: Account): Promise<string[]> {
   return page.evaluate(async ([text, owner]) => {
     const found: string[] = [];
@@ -147,7 +147,7 @@ function traces(page: Page, { user }: Account): Promise<string[]> {
   }, [MARK, user.id] as const);
 }
 
-/** Records what neither the service nor the disk takes: from now on, nobody loads the page anew. */
+/** Makes a recording that can be neither uploaded nor stored. From then on, the page is never reloaded. */
 async function holdPage(page: Page): Promise<void> {
   await go(page, 'rec');
   await record(page, 1);
@@ -177,7 +177,7 @@ async function signIn(page: Page, { user }: Account): Promise<void> {
   expect(await page.evaluate(() => 'isSamePage' in window)).toBe(true);
 }
 
-const whole = test.extend<{ first: Account; second: Account }>({
+const testTwoUsers = test.extend<{ first: Account; second: Account }>({
   first: async ({ person, site }, use) => {
     const account = site.service.store.account(person.phone);
     furnish(account, MARK);
@@ -190,7 +190,7 @@ const whole = test.extend<{ first: Account; second: Account }>({
   },
 });
 
-/** What goes out and tells of the first person. */
+/** Collects the requests that contain data of the first user. */
 function watchSent(page: Page, { user }: Account): string[] {
   const sent: string[] = [];
   page.on('request', (request) => {
@@ -200,7 +200,7 @@ function watchSent(page: Page, { user }: Account): string[] {
   return sent;
 }
 
-whole('whoever signs in next on the same page meets nothing of the person before, who finds their unsent work again', async ({
+testTwoUsers('the next user of a page sees no data of the previous one, whose unsent work is there again after signing in', async ({
   page, person, first, second,
 }) => {
   const settled = watchRequests(page);
@@ -208,7 +208,7 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await page.waitForFunction(() => '__kxPending' in window);
   await forEachScreen(page, settled);
 
-  // Words that are sent, and words that aren't yet.
+  // Texts that are sent, and texts that aren't.
   await go(page, 'chat');
   await page.locator('#kx-chat-input').fill(`${MARK}问过`);
   await page.locator('#kx-chat-send').tap();
@@ -228,7 +228,7 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await inSheet(page, 'reflection', () => page.locator('#kx-refl-input').fill(`${MARK}反思`));
   await inSheet(page, 'words', () => page.locator('#kx-tx-edit').fill(`${MARK}改过`));
   await go(page, 'summary', first.records[0]!.final.id);
-  await besideRecording(page, (field, text) => field.fill(text));
+  await inRecordingFields(page, (field, text) => field.fill(text));
   const chooser = page.waitForEvent('filechooser');
   await page.evaluate(() => window.__kxImport.pick('home'));
   await (await chooser).setFiles({ name: '讲座.wav', mimeType: 'audio/wav', buffer: silence(3) });
@@ -244,20 +244,27 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await openSheet(page, 'messages');
   await expect(page.getByRole('dialog')).toContainText(`${MARK}消息`);
   await page.keyboard.press('Escape');
-  // Each is a step back for whoever uses the page then.
+  // Each adds a step back, which the next user could take.
   for (const name of ['小王', '小李']) await go(page, 'person', MARK + name);
   const [words, deleted] = first.records.map(({ final }) => final.id) as [string, string];
-  await page.route(`**/records/${deleted}`, (route) => (route.request().method() === 'DELETE' ? route.abort() : route.fallback()));
+  // The page gives a deletion up after some failures: this one fails only when its user has left.
+  const hasLeft = gate();
+  await page.route(`**/records/${deleted}`, async (route) => {
+    if (route.request().method() !== 'DELETE') return route.fallback();
+    await hasLeft.opened;
+    return route.abort();
+  });
   await page.evaluate((id) => window.__kx_app.deleteRecord({ id }), deleted);
   await page.locator('.kx-cfm-ok').tap();
   await signOut(page);
+  hasLeft.open();
 
   const sent = watchSent(page, first);
   const found: string[] = [];
-  // What a screen shows until the service answers, and when it doesn't.
+  // Without replies, the screens show what the page has stored.
   await page.route('**/api/v1/**', (route) => (route.request().method() === 'GET' ? route.abort() : route.fallback()));
   await signIn(page, second);
-  // One step back passes over all that the first person had opened.
+  // One step back skips everything that the first user had opened.
   await page.evaluate(() => history.back());
   await expect.poll(() => page.evaluate(() => (history.state as { kxDepth?: number } | null)?.kxDepth)).toBe(0);
   found.push(...(await traces(page, first)));
@@ -291,8 +298,8 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await settled();
   await inSheet(page, 'words', () => expect(page.locator('#kx-tx-edit')).toHaveValue(`${MARK}改过`));
   await inSheet(page, 'reflection', () => expect(page.locator('#kx-refl-input')).toHaveValue(`${MARK}反思`));
-  await besideRecording(page, (field, text) => expect(field).toHaveValue(text));
-  // One was deleted, one recorded, and one imported. The more often an upload has failed, the later it is tried again by itself.
+  await inRecordingFields(page, (field, text) => expect(field).toHaveValue(text));
+  // One was deleted, one recorded, and one imported. The pauses between uploads grow with each failure, so they are skipped.
   await expect(async () => {
     await page.evaluate(() => dispatchEvent(new Event('online')));
     await scanLater(page);
@@ -301,7 +308,7 @@ whole('whoever signs in next on the same page meets nothing of the person before
   expect(second.records).toHaveLength(2);
 });
 
-whole('answers that come after somebody else has signed in change nothing for them', async ({ page, person, first, second }) => {
+testTwoUsers('late replies to requests of the previous user change nothing for the next one', async ({ page, person, first, second }) => {
   const settled = watchRequests(page);
   await person.open();
   await page.waitForFunction(() => '__kxPending' in window);
@@ -309,14 +316,16 @@ whole('answers that come after somebody else has signed in change nothing for th
   await holdPage(page);
 
   const late: (() => Promise<void>)[] = [];
-  const delay = async (route: Route) => {
+  const delay = (route: Route) => {
     if (/auth\/(logout|sms)/.test(route.request().url())) return route.fallback();
-    const response = await route.fetch();
-    late.push(() => route.fulfill({ response }));
+    const reply = route.fetch();
+    // An error is handled when the reply arrives.
+    reply.catch(() => undefined);
+    late.push(async () => route.fulfill({ response: await reply }));
   };
   await page.route('**/api/v1/**', delay);
   await forEachScreen(page, () => frames(page, 3));
-  // Reads the words as they are now before it saves them.
+  // Before it saves a transcript, the page reads the current one.
   await openSheet(page, 'words');
   await page.locator('#kx-tx-edit').fill(`${MARK}改过`);
   await page.getByRole('button', { name: '保存' }).tap();
@@ -334,9 +343,11 @@ whole('answers that come after somebody else has signed in change nothing for th
   expect(late.length).toBeGreaterThan(10);
 
   const sent = watchSent(page, first);
+  const ownSettled = watchRequests(page);
   await signIn(page, second);
   await expect(page.locator('.phone-rec-list')).toContainText('乙会议1');
   await expect(page.getByText('已退出登录')).toBeHidden();
+  await ownSettled();
   const shown = () => page.evaluate(() => [document.body.innerText, localStorage.getItem('kestro_user')]);
   const before = await shown();
   await Promise.all(late.map((arrive) => arrive().catch(() => undefined)));
@@ -346,7 +357,7 @@ whole('answers that come after somebody else has signed in change nothing for th
   expect(sent).toEqual([]);
 });
 
-whole('an editor that is open while another tab signs out leaves its words to their writer alone', async ({
+testTwoUsers('text in an open editor stays under its author\'s id when another tab signs out', async ({
   page, person, first, context,
 }) => {
   await person.open();
@@ -364,7 +375,7 @@ whole('an editor that is open while another tab signs out leaves its words to th
   expect(await kept()).toEqual([`of ${first.user.id}: kx_unsaved_words`]);
 });
 
-whole('what an earlier version has left of two people on one device, and had copied last, is each one\'s own', async ({
+testTwoUsers('texts that an earlier version has stored for two users return to their authors', async ({
   page, person, first, second,
 }) => {
   const record = first.records[0]!.final;
@@ -379,7 +390,7 @@ whole('what an earlier version has left of two people on one device, and had cop
       [`of ${other}: kx_profile_x_${other}`]: '{"bio":"乙自述"}',
     };
     Object.assign(localStorage, left, { kx_words_at: '3' });
-    // What was typed last, and a word that was added, hadn't reached the disk when the phone ended the app.
+    // Only the copy has the last typed text and an added word: the phone had ended the app before `localStorage` was on the disk.
     const change = { list: 'terms', value: `${mark}新词`, on: true, key: 'v' };
     const words = { ...left, kx_mem_typed_v1: typed(`${mark}要问`), kx_vocab_changes: JSON.stringify([change]) };
     await new Promise((resolve) => {
@@ -412,7 +423,7 @@ whole('what an earlier version has left of two people on one device, and had cop
   await inSheet(page, 'profile', () => expect(page.locator('#kx-zedit-bio')).toHaveValue('乙介'));
 });
 
-whole('a question that was sent from one window doesn\'t wait in the other to be sent again', async ({ page, person, context }) => {
+testTwoUsers('a question that is sent in one window disappears from the field of the other', async ({ page, person, context }) => {
   await person.open();
   await page.waitForFunction(() => '__kxPending' in window);
   await go(page, 'chat');
