@@ -274,7 +274,7 @@ for (const way of WAYS_BACK) test(`a recording that exists only in the page's me
   await expect(page.getByRole('button', { name: '退出登录' })).toHaveCount(0);
   await expect(page.locator('.kx-rl-task')).toContainText('本机录音');
   site.service.faults.clear();
-  await scanLater(page);
+  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
