@@ -4,23 +4,28 @@ import type { Pcm } from '../media';
 const KEPT_SECONDS = 180;
 /** Audio without any text is silence by then. */
 const SILENCE_SECONDS = 15;
-/** When the final text of a sentence comes, the next sentence may have begun: this much of it stays. */
-const OVERLAP_SECONDS = 0.3;
-/** While older audio is sent faster than it was spoken, more has followed the sentence. */
-const CATCH_UP_OVERLAP_SECONDS = 1;
-/** About three seconds: the audio of a short outage is sent at once. */
-const SHORT_OUTAGE_FRAMES = 30;
+/**
+ * When the final text of a sentence comes, the next sentence may have begun: audio that was sent less than this time ago
+ * belongs to it, for the service needs longer to answer.
+ */
+const TEXT_DELAY_MS = 250;
+/** Half a second of audio. After an outage, more at once would leave unknown how much of it a final text covers. */
 const FRAMES_AT_ONCE = 5;
+
+interface SentFrame {
+  frame: Pcm;
+  at: number;
+}
 
 /** The audio since the last final text: a new connection has to hear it again. */
 export class KeptAudio {
   /** The part that the current connection has sent. */
-  private sent: Pcm[] = [];
+  private sent: SentFrame[] = [];
 
   constructor(private readonly sampleRate: number, private waiting: Pcm[]) {}
 
   get frames(): Pcm[] {
-    return [...this.sent, ...this.waiting];
+    return [...this.sent.map(({ frame }) => frame), ...this.waiting];
   }
 
   get isEmpty(): boolean {
@@ -37,13 +42,12 @@ export class KeptAudio {
     if (samples < KEPT_SECONDS * this.sampleRate) this.waiting.push(frame);
   }
 
-  /**
-   * The next frames to send. After a long outage they are a few at a time: sent all at once, they would leave unknown how
-   * much the service has heard when a final text comes.
-   */
+  /** The next frames to send. */
   takeNext(isSilent: boolean): Pcm[] {
-    const next = this.waiting.splice(0, this.waiting.length > SHORT_OUTAGE_FRAMES ? FRAMES_AT_ONCE : SHORT_OUTAGE_FRAMES);
-    this.sent = this.newest([...this.sent, ...next], isSilent ? SILENCE_SECONDS : KEPT_SECONDS);
+    const next = this.waiting.splice(0, FRAMES_AT_ONCE);
+    const at = Date.now();
+    this.sent.push(...next.map((frame) => ({ frame, at })));
+    this.forgetOld(isSilent ? SILENCE_SECONDS : KEPT_SECONDS);
     return next;
   }
 
@@ -55,16 +59,18 @@ export class KeptAudio {
 
   /** A sentence has its final text. */
   dropSentence(): void {
-    this.sent = this.newest(this.sent, this.isAllSent ? OVERLAP_SECONDS : CATCH_UP_OVERLAP_SECONDS);
+    const heardUntil = Date.now() - TEXT_DELAY_MS;
+    this.sent = this.sent.filter(({ at }) => at > heardUntil);
   }
 
   clear(): void {
-    this.sent = this.waiting = [];
+    this.sent = [];
+    this.waiting = [];
   }
 
-  private newest(frames: Pcm[], seconds: number): Pcm[] {
-    let first = frames.length;
-    for (let samples = seconds * this.sampleRate; first > 0 && (samples -= frames[first - 1]!.length) >= 0; ) first--;
-    return frames.slice(first);
+  private forgetOld(seconds: number): void {
+    let first = this.sent.length;
+    for (let samples = seconds * this.sampleRate; first > 0 && (samples -= this.sent[first - 1]!.frame.length) >= 0; ) first--;
+    this.sent.splice(0, first);
   }
 }

@@ -119,6 +119,7 @@ test.each([
   ['right after a final text', `abcd......|efgh${pause}`],
   ['before the first word', `..|abcd${pause}`],
   ['for half a minute', `abcd${pause}[${`efghijklmn${pause}`.repeat(15)}]opq${pause.repeat(10)}`],
+  ['twice within seconds', `ab[cd....efg]hijklmno|pq${pause}`],
   ['again while the service catches up', `ab[${`cdefghijkl${pause}`.repeat(10)}]${pause}....|${pause.repeat(12)}`],
 ])('a line that is cut %s loses no word and repeats none', async (_, speech) => {
   const { read, speak } = listen();
