@@ -52,8 +52,8 @@ test('a long lecture with lost connections keeps every word once, in constant me
           const step = (2 * Math.PI * (500 + word * 200)) / RATE;
           for (let sample = 0; sample < (WORD_SEC - 0.1) * RATE; sample++) samples[start + sample] = 0.4 * Math.sin(sample * step);
         });
-        // The connection is cut during the first sentence. Reconnecting takes real time, and so must this sentence.
-        const speed = sentence === 0 ? 1 : SPEED;
+        // The connection is cut during the first sentence. Reconnecting takes real time, and so must this sentence and the last.
+        const speed = sentence === 0 || sentence === part.length - 1 ? 1 : SPEED;
         for (let frame = 0; frame < samples.length; frame += 1600) {
           hear(samples.slice(frame, frame + 1600));
           if (speed === 1) await new Promise((resolve) => setTimeout(resolve, 100));

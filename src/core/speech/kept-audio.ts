@@ -9,8 +9,8 @@ const SILENCE_SECONDS = 15;
  * belongs to it, for the service needs longer to answer.
  */
 const TEXT_DELAY_MS = 250;
-/** Half a second of audio. After an outage, more at once would leave unknown how much of it a final text covers. */
-const FRAMES_AT_ONCE = 5;
+/** After an outage, more at once would leave unknown how much of it a final text covers. */
+const FRAMES_AT_ONCE = 3;
 
 interface SentFrame {
   frame: Pcm;

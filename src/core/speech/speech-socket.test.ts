@@ -118,12 +118,14 @@ test.each([
   ['in the middle of a sentence', `abcd|efgh${pause}ijk${pause}`],
   ['right after a final text', `abcd......|efgh${pause}`],
   ['before the first word', `..|abcd${pause}`],
-  ['for half a minute', `abcd${pause}[${`efghijklmn${pause}`.repeat(15)}]opq${pause.repeat(10)}`],
+  ['for half a minute', `abcd${pause}[${`efghijklmn${pause}`.repeat(15)}]opq${pause}`],
   ['twice within seconds', `ab[cd....efg]hijklmno|pq${pause}`],
-  ['again while the service catches up', `ab[${`cdefghijkl${pause}`.repeat(10)}]${pause}....|${pause.repeat(12)}`],
+  ['again while the service catches up', `ab[${`cdefghijkl${pause}`.repeat(10)}]${pause}....|${pause}`],
 ])('a line that is cut %s loses no word and repeats none', async (_, speech) => {
   const { read, speak } = listen();
   await speak(speech);
+  // After an outage, the service catches up.
+  await speak(pause.repeat(20));
   expect(read).toEqual(speech.replace(/[[|\]]/g, '').split(/\.+/).filter(Boolean));
 });
 
@@ -132,7 +134,7 @@ test('after a long silence, a new connection hears new speech soon', async () =>
   await wait(100);
   for (let frame = 0; frame < 3000; frame++) socket.send(frameOf('.'));
   await speak('|abcd');
-  await speak(pause.repeat(4));
+  await speak(pause.repeat(8));
   expect(read).toEqual(['abcd']);
   expect(lines[1]!.heard.length).toBeLessThan(250);
 });
