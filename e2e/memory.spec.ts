@@ -242,7 +242,6 @@ test('three taps lead from a person in the assistant\'s tab to the sentence in a
 test('an edited follow-up survives a failed copy, a refusal and a reload, and counts as sent only once it is copied', async ({
   page, person, site,
 }) => {
-  const settled = watchRequests(page);
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'initiatives');
@@ -295,8 +294,6 @@ test('an edited follow-up survives a failed copy, a refusal and a reload, and co
   await promise.tap();
   await page.getByRole('button', { name: '忽略此跟进' }).tap();
   await expect(page.getByRole('dialog')).toHaveCount(0);
-  // Until the list has been read again, the promise still offers the dismissed follow-up.
-  await settled();
   await promise.tap();
   await page.getByRole('button', { name: '催办' }).tap();
   await expect(page.getByText('还没有新的跟进草稿')).toBeVisible();

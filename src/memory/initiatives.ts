@@ -105,7 +105,7 @@ export function enter({ view, signal }: Visit): void {
   const ring = commitmentRing({
     paint,
     reload: load,
-    followUpOf: (id) => all.find((initiative) => initiative.kind === OVERDUE && isAbout(id, initiative)),
+    followUpOf: (id) => known().find((initiative) => initiative.kind === OVERDUE && isAbout(id, initiative)),
     signal,
   });
 
