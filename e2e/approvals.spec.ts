@@ -395,7 +395,11 @@ test('drafting whose connection broke is shown as under way, also after a reload
   await expect(working).toBeVisible();
   await page.reload();
   await expect(working).toBeVisible();
+  // The replies take longer than the pause between two looks.
+  site.service.faults.add({ path: 'agent/runs', method: 'GET', delayMs: 4000 });
   Object.assign(runs[0]!, { status: 'awaiting_approval', pending_approvals });
+  await expect(card(page, '发报价')).toBeVisible();
+  site.service.faults.clear();
   // After the mail is sent, the page doesn't ask to have it drafted again.
   await card(page, '发报价').getByRole('button', { name: '确认发送' }).tap();
   const handled = page.getByText('AI 跑过了，没有需要二次确认的重要操作');

@@ -41,8 +41,13 @@ export function enter({ view, signal }: Visit): void {
     if (App.activeId && App.activeId !== shown.recordId) void load(App.activeId);
     paint();
   }, signal);
-  const looking = setInterval(() => (isStillDrafting() || isAwaitingOutcome()) && void load(shown.recordId, true), LOOK_AGAIN_MS);
-  signal.addEventListener('abort', () => clearInterval(looking));
+  // Each look waits for the one before: on a slow connection, it would make its reply outdated.
+  const lookAgain = async () => {
+    if (signal.aborted) return;
+    if (isStillDrafting() || isAwaitingOutcome()) await load(shown.recordId, true);
+    setTimeout(lookAgain, LOOK_AGAIN_MS);
+  };
+  setTimeout(lookAgain, LOOK_AGAIN_MS);
   onReturn(() => shown.recordId && load(shown.recordId, true), signal);
   if (App.activeId) void load(App.activeId);
   paint();
