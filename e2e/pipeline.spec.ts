@@ -235,6 +235,8 @@ for (const [situation, fault] of Object.entries({
 }
 
 test('a recording whose upload reply was lost leaves the queue once it is in the list of recordings', async ({ page, person, site }) => {
+  // The page follows the recording until its minutes are there.
+  site.service.stepMs = 1e9;
   await person.open();
   await storeOffline(page, 1);
   site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
