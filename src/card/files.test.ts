@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { InjectedBridge } from '../shell';
-import { readFiles, readLedger } from './files';
+import { signIn } from '../net/user.fixture';
+import { fetchFiles, readFiles, readLedger } from './files';
+import { settings } from './settings';
 import { card, changeCard, unsynced } from './state';
 
 test('a file that the card lists twice is shown once', async () => {
@@ -17,4 +19,23 @@ test('during a long transfer, finished files are marked as synced', async () => 
   changeCard({ syncing: true, entries: ['a', 'b'].map((name) => ({ name, size: 1, durationMs: 1, synced: false })) });
   await readLedger();
   expect(unsynced(card()).map(({ name }) => name)).toEqual(['b']);
+});
+
+test('"sync now" leaves the files of the previous user on the card', async () => {
+  const ordered: string[][] = [];
+  const idle = () => undefined;
+  const penSync = (names: string[]) => {
+    ordered.push(names);
+    return { started: names };
+  };
+  window.KestroNative = { penScan: idle, penStatus: () => ({}), penList: () => ({}), penSync } as unknown as InjectedBridge;
+  localStorage.setItem('kestro_access', 'token');
+  const entries = ['of anna', 'of ben'].map((name) => ({ name, size: 1, durationMs: 1, synced: false }));
+  signIn('anna');
+  settings.setOwner('A');
+  changeCard({ paired: { address: 'A' }, syncing: false, entries });
+  signIn('ben');
+  settings.claimCard('A', ['of anna']);
+  await fetchFiles();
+  expect(ordered).toEqual([['of ben']]);
 });

@@ -4,7 +4,7 @@ import { call, callWithTimeout, cardBridge, currentToken, importArguments } from
 import { eachOnce } from '../core/lists/each-once';
 import { noteOrder } from '../imports';
 import { settings } from './settings';
-import { card, changeCard, isAtWork, isFetching, unsynced } from './state';
+import { card, changeCard, isAtWork, isFetching, othersFiles, ownUnsynced, unsynced } from './state';
 import { newBrake } from './sync-brake';
 import { after, stop } from './timers';
 import { track } from './track';
@@ -27,8 +27,7 @@ export async function readFiles(): Promise<boolean> {
     const skipped = Number(skippedRecording) || 0;
     const isBusy = isAtWork({ ...card(), skippedRecording: skipped });
     if (settings.belongsToOther(address) && dataOwner() && !isBusy) settings.claimCard(address, waiting);
-    const others = settings.filesOfOthers(address, waiting);
-    changeCard({ entries, others, filesRead: true, skippedRecording: skipped, state: 'ready', connecting: '' });
+    changeCard({ entries, filesRead: true, skippedRecording: skipped, state: 'ready', connecting: '' });
     track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
     return true;
   } catch (error) {
@@ -51,18 +50,23 @@ const MAX_STALLED_CHECKS = 360;
 /** After a lost connection, it is given up sooner: not every shell reports the end of the transfer. */
 const MAX_DISCONNECTED_CHECKS = 4;
 
-/** Makes the shell fetch files from the card and import them: the chosen ones, or all that are waiting. */
+/**
+ * Makes the shell fetch files from the card and import them: the chosen ones, or all that are waiting. The files of other
+ * users are only among these when there are no others.
+ */
 export async function fetchFiles(chosen?: string[]): Promise<void> {
   if (!cardBridge() || card().syncing) return;
   if (!loadTokens().access) return changeCard({ error: '请先登录后同步', brake: newBrake() });
-  const names = chosen ?? unsynced(card()).map(({ name }) => name);
+  const own = ownUnsynced(card());
+  const names = chosen ?? (own.length > 0 ? own : unsynced(card())).map(({ name }) => name);
   if (names.length === 0) return;
   // By fetching a file of another user, the present one takes it over, and the card with it.
-  const others = card().others.filter((name) => !names.includes(name));
+  const others = othersFiles(card());
+  const left = others.filter((name) => !names.includes(name));
   const { address } = card().paired ?? {};
-  if (others.length < card().others.length || settings.belongsToOther(address)) settings.claimCard(address, others);
+  if (left.length < others.length || settings.belongsToOther(address)) settings.claimCard(address, left);
   const progress = { syncing: true, syncTotalCount: names.length, syncDone: 0 };
-  changeCard({ ...progress, others, paneCovered: true, error: '', ignoreStaleError: true });
+  changeCard({ ...progress, paneCovered: true, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
   try {
     const { started = [], failed = [] } = (await untilStalled(async () => {
@@ -121,13 +125,6 @@ export async function restoreFiles(): Promise<void> {
   ));
   if (entries.length === 0 || card().entries.length > 0) return;
   changeCard({ entries });
-  updateOthers();
-}
-
-/** Marks the waiting files of other users. Has to run again when another card is paired. */
-export function updateOthers(): void {
-  const waiting = unsynced(card()).map(({ name }) => name);
-  changeCard({ others: settings.filesOfOthers(card().paired?.address, waiting) });
 }
 
 /** Reads which imports are voice notes, and which files a running transfer has finished. */

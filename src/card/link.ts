@@ -4,7 +4,7 @@ import { whenUserLeaves } from '../net';
 import type { PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { askStatus, callQuietly, currentToken, importArguments } from './bridge';
-import { fetchFiles, readFiles, readLedger, updateOthers } from './files';
+import { fetchFiles, readFiles, readLedger } from './files';
 import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
@@ -94,7 +94,6 @@ const EFFECTS: { [name in Effect]: () => void } = {
     const { address, name = '' } = card().paired!;
     settings.rememberModel(address, name);
     if (!settings.belongsToOther(address)) settings.setOwner(address);
-    updateOthers();
     if (card().state === 'ready' && !settings.guideSeen(address)) changeCard({ showGuide: true });
   },
 };

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import { App } from '../core';
 import { cardRows } from './list-rows';
+import { settings } from './settings';
 import { initialState, type CardState } from './state';
+
+settings.claimCard('B', ['a']);
 
 const paired = { address: 'A' };
 const files = [{ name: 'a', size: 1, durationMs: 65_000, synced: false }, { name: 'b', size: 1, durationMs: 5000, synced: true }];
@@ -18,7 +21,7 @@ test.each<[string, Partial<CardState>, string[]]>([
   ['the file of the interrupted stream is listed', { interruptedName: 'a', interruptedBytes: 240_000, entries: files }, [waiting]],
   ['a file waits', { entries: files }, [waiting]],
   ['a file waits on a forgotten card', { entries: files, paired: null }, []],
-  ['the file belongs to another user', { entries: files, others: ['a'] }, ['待同步录音 · 1:05|还没归到你的账号 · 不自动同步|同步']],
+  ['the file belongs to another user', { entries: files, paired: { address: 'B' } }, ['待同步录音 · 1:05|还没归到你的账号 · 不自动同步|同步']],
   ['another file is being fetched', { entries: files, syncing: true, syncingName: 'c' }, ['待同步录音 · 1:05||']],
   ['the file is being fetched', { ...fetching, syncReceived: 3 }, ['同步中 · 38%|1:05|']],
   ['an earlier page has started the transfer', { ...fetching, syncing: false, entries: two }, ['同步中 · 0%|1:05|', '待同步录音 · 1:05||']],

@@ -2,7 +2,7 @@ import { App, fmtLength } from '../core';
 import type { TaskRow } from '../library';
 import { fetchFile } from './files';
 import { openLive } from './live-view';
-import { isFetching, liveText, streamedMs, unsynced, type CardState } from './state';
+import { isFetching, liveText, othersFiles, streamedMs, unsynced, type CardState } from './state';
 import { OTHERS } from './texts';
 
 const SHOWN_CHARACTERS = 42;
@@ -10,7 +10,7 @@ const SHOWN_CHARACTERS = 42;
 /** The card's rows in the list of recordings: the running recording, and files that haven't been fetched. */
 export function cardRows(card: CardState): TaskRow[] {
   const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes } = card;
-  const { syncingName, syncReceived, syncTotal, others, paired, state, error, entries } = card;
+  const { syncingName, syncReceived, syncTotal, paired, state, error, entries } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
@@ -31,6 +31,7 @@ export function cardRows(card: CardState): TaskRow[] {
     const title = `待同步录音 · ${length(streamedMs(interruptedBytes))}`;
     rows.push({ kind: 'contributed', key: `pen-cut:${interruptedName}`, needs: false, icon: 'recorder', title, sub: '连接后自动续传' });
   }
+  const others = othersFiles(card);
   // The shell also remembers the files of a forgotten card: those have no rows.
   for (const { name, durationMs } of paired ? unsynced(card) : []) {
     const row = { kind: 'contributed', key: `pen:${name}`, needs: false } as const;

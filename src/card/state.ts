@@ -1,5 +1,6 @@
 import { emit } from '../core';
 import type { PenDevice, PenEntry, PenLink, PenPairing } from '../shell';
+import { settings } from './settings';
 import { newBrake, type Brake } from './sync-brake';
 
 declare module '../core/events' {
@@ -52,8 +53,6 @@ export interface CardState {
   manualDisconnect: boolean;
 
   entries: PenEntry[];
-  /** Waiting files of other users: they are never fetched automatically. */
-  others: string[];
   /** The list of files was read since the card was connected. */
   filesRead: boolean;
   /** The number of running recordings, which aren't in the list of files yet. */
@@ -105,7 +104,7 @@ export const initialState = (): CardState => ({
   scanPhase: '', scanStarting: false, devices: [], suppressDevices: false,
   connecting: '', connectFailed: '', justConnected: false, showGuide: false,
   reconnecting: false, reconnectStep: 0, reconnectGaveUp: false, bootReconnectTried: false, manualDisconnect: false,
-  entries: [], others: [], filesRead: false, skippedRecording: 0,
+  entries: [], filesRead: false, skippedRecording: 0,
   syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
   syncSuppressed: false, brake: newBrake(), refreshState: '', noteImports: {}, notesReadAt: 0,
   realtimeName: '', realtimeReceived: 0, interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
@@ -130,9 +129,14 @@ export function changeCard(change: Partial<CardState>): void {
 }
 
 export const unsynced = ({ entries }: Pick<CardState, 'entries'>) => entries.filter(({ synced }) => !synced);
+/** Waiting files of other users: they are never fetched automatically. */
+export const othersFiles = (card: Pick<CardState, 'entries' | 'paired'>) =>
+  settings.filesOfOthers(card.paired?.address, unsynced(card).map(({ name }) => name));
 /** The files to fetch automatically. */
-export const ownUnsynced = (card: Pick<CardState, 'entries' | 'others'>) =>
-  unsynced(card).filter(({ name }) => !card.others.includes(name));
+export function ownUnsynced(card: Pick<CardState, 'entries' | 'paired'>): PenEntry[] {
+  const others = othersFiles(card);
+  return unsynced(card).filter(({ name }) => !others.includes(name));
+}
 /** True for a transfer of this page, or of an earlier one, which the shell continues. */
 export const isFetching = ({ syncing, syncingName }: Pick<CardState, 'syncing' | 'syncingName'>) => syncing || syncingName !== '';
 /** The card is recording or transferring, perhaps for its last user. */
