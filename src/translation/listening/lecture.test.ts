@@ -28,6 +28,7 @@ test('a lecture that has lost its microphone says so, also after a reconnection,
   ask.mockRejectedValue(new Error('in use'));
   stream.getAudioTracks()[0]!.dispatchEvent(new Event('ended'));
   await vi.waitFor(() => expect(lecture.troubles.hasNoMicrophone).toBe(true));
+  await vi.waitFor(() => expect(lines).toHaveLength(1));
   lines[0]!.onclose!({ code: 1006 });
   await vi.waitFor(() => expect(lines).toHaveLength(2), 5000);
   await vi.waitFor(() => expect(lecture.troubles.line).toBeUndefined());

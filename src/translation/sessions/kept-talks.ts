@@ -24,8 +24,6 @@ export interface KeptTalk extends OwnTalk {
   draft: SessionDraft;
   /** The id that the service gave it. It only has to be archived. */
   session?: string;
-  /** Since when the service answers, but doesn't take the audio that is left. */
-  deafSince?: number;
 }
 
 export function keptTalks(): KeptTalk[] {

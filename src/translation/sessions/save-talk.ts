@@ -12,6 +12,8 @@ const SERVICE_KEEPS_MS = 7 * 86_400_000;
 const MOST_LISTED = 50;
 /** How long a talk waits for a service that answers, but doesn't take the audio that is left. */
 const REST_WAITS_MS = 3_600_000;
+/** The first such failure, by talk. Not stored, because two tries hours apart don't show that the service refuses the audio. */
+const deafSince = new Map<string, number>();
 
 /**
  * Saves a talk as a session and archives it as a recording. Returns the recording's id, or undefined when only archiving
@@ -93,7 +95,7 @@ export async function saveLostTalks(): Promise<boolean> {
 async function saveLost(talk: KeptTalk): Promise<boolean> {
   const { id, owner } = talk;
   const draft = await hearRest(id, talk.draft).catch(() => undefined);
-  if (!draft && !(await isRefusedForLong(talk))) {
+  if (!draft && !(await isRefusedForLong(id))) {
     releaseTalk(id);
     return false;
   }
@@ -104,13 +106,13 @@ async function saveLost(talk: KeptTalk): Promise<boolean> {
 }
 
 /** True when the service answers, but hasn't taken the rest of the audio for an hour: the talk is saved without that. */
-async function isRefusedForLong(talk: KeptTalk): Promise<boolean> {
-  const { deafSince = Date.now() } = talk;
+async function isRefusedForLong(talk: string): Promise<boolean> {
   try {
     await read(API.translateSessionsOf(1));
   } catch {
     return false;
   }
-  storeTalk({ ...talk, deafSince });
-  return Date.now() - deafSince > REST_WAITS_MS;
+  const since = deafSince.get(talk) ?? Date.now();
+  deafSince.set(talk, since);
+  return Date.now() - since > REST_WAITS_MS;
 }

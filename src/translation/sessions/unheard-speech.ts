@@ -60,14 +60,20 @@ export async function dropUnheard(talk: string): Promise<void> {
   await (await open()).delete('speech', ofTalk(talk));
 }
 
+/** A browser that denies databases has stored no audio. After another error, there may be some. */
+function noneIfDenied(error: unknown): [] {
+  if (error instanceof DOMException && error.name === 'SecurityError') return [];
+  throw error;
+}
+
 const CONNECT_MS = 15_000;
 const LAST_WORDS_MS = 1800;
 const SLOW_WORDS_MS = 10_000;
 
-/** The talk with the text of its stored audio. Fails while the service doesn't take the audio. */
+/** The talk with the text of its stored audio. Fails while the audio can't be read, or the service doesn't take it. */
 export async function hearRest(talk: string, draft: SessionDraft): Promise<SessionDraft> {
   const segments = [...(draft.segments ?? [])];
-  const rest = await open().then((db) => db.getAll('speech', ofTalk(talk))).catch(() => []);
+  const rest = await open().then((db) => db.getAll('speech', ofTalk(talk))).catch(noneIfDenied);
   for (const { at, understood, languages, frames } of rest) {
     const segment = segments[at];
     if (segment) segments[at] = { ...segment, ...joined([understood, await hear(frames, languages)]) };

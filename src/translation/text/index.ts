@@ -179,6 +179,5 @@ export function enter({ view, signal }: Visit): void {
     void voice.hold();
     // The finger is still on the key of the previous screen.
     for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
-  }
-  if (textScreen.untranslated && cleanTextInput(textScreen.untranslated) === cleanTextInput(textScreen.text)) void translation.now();
+  } else if (textScreen.untranslated && cleanTextInput(textScreen.untranslated) === cleanTextInput(textScreen.text)) void translation.now();
 }

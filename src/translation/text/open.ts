@@ -25,8 +25,10 @@ export const textScreen = {
 
 whenUserLeaves(() => Object.assign(textScreen, { text: '', translation: '' }));
 
+/** A text that waits for its translation stays stored while another one with a translation is read. */
 export function openText(text = '', translation = ''): void {
-  Object.assign(textScreen, { text, translation, untranslated: translation ? '' : text, holding: false });
+  Object.assign(textScreen, { text, translation, holding: false });
+  if (!translation) textScreen.untranslated = text;
   navigateTo('talk-text');
 }
 
@@ -37,9 +39,9 @@ export function openTyping(text = ''): void {
   setTimeout(() => $('#od-tt-in')?.focus(), FOCUS_MS);
 }
 
-/** For a microphone key on another screen. */
+/** For a microphone key on another screen. The dictation continues a text that waits for its translation. */
 export function openDictation(): void {
-  Object.assign(textScreen, { text: '', translation: '', untranslated: '', holding: true });
+  Object.assign(textScreen, { text: textScreen.untranslated, translation: '', holding: true });
   // Released before the text screen is shown: nothing is dictated.
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => (textScreen.holding = false), { once: true });
   navigateTo('talk-text');
