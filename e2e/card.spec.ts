@@ -196,8 +196,9 @@ test('a search tells that the permission, Bluetooth or the card is missing', asy
   await page.clock.runFor(2000);
   await act(page, 'bt').tap();
   await world(page, { near: false });
-  await page.locator('.kx-navback').tap();
-  await page.locator('#kx-pen-add').tap();
+  // The user is in the phone's settings for a moment.
+  await page.clock.runFor(1000);
+  await act(page, 'scan').tap();
   await expect(page.getByText('正在搜索…')).toBeVisible();
   await page.clock.runFor(20_000);
   await expect(page.getByText('还在搜索…')).toBeVisible();

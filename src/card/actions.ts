@@ -100,5 +100,7 @@ export async function refresh(): Promise<void> {
 export function openBluetoothSettings(): void {
   if (!canDo('penOpenBluetoothSettings')) return;
   callQuietly('penOpenBluetoothSettings');
+  // The shell reports the error until the next search: back from the settings, the user can begin one.
+  changeCard({ btOff: false, error: '', ignoreStaleError: true });
   track('open_bt_settings');
 }

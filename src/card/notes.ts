@@ -79,8 +79,9 @@ async function makeTodo(id: string): Promise<void> {
 
 function openMenu(id: string): void {
   let record = recordings.get(id);
-  let text = '';
-  let heading = '…';
+  // The list has the beginning of the text.
+  let text = record ? textOf(record) : '';
+  let heading = text || '…';
   let isSummarising = false;
   const player = new Audio();
 
