@@ -49,7 +49,7 @@ export function enter({ view, signal }: Visit): void {
             <span class="od-home-keys">
               <button type="button" class="icon-button od-hold" aria-label="语音输入"
                 @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
-                @click=${({ detail }: MouseEvent) => detail === 0 && openText()}>${icon('microphone')}</button>
+                @click=${({ detail }: MouseEvent) => detail === 0 && openText(textScreen.untranslated)}>${icon('microphone')}</button>
               <button type="button" class="icon-button" aria-label="拍照翻译" @click=${openCamera}>${icon('camera')}</button>
               <button type="button" class="icon-button primary od-send" aria-label="翻译输入文字" @click=${translate}>${icon('send')}</button>
             </span>

@@ -29,6 +29,7 @@ declare global {
 }
 
 export function enter({ view, signal }: Visit): void {
+  textScreen.text ||= textScreen.untranslated;
   const read = (text: string, options: { queue?: boolean; control?: HTMLElement }) =>
     readAloud(text, { ...options, language: textPair.tl, ...(textPair.tl === 'zh' && { voice: 'longxiaochun' }) });
 

@@ -9,7 +9,7 @@ const UNTRANSLATED = 'text to translate';
 
 /** The state of the text screen. It outlives the screen. */
 export const textScreen = {
-  text: typed.text(UNTRANSLATED),
+  text: '',
   translation: '',
   /** The text whose translation is still to come. */
   get untranslated() {
