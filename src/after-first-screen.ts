@@ -19,6 +19,7 @@ function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module)
 }
 
 const FEATURES = [
+  feature(() => import('./core/answers/ask-controls'), ({ installAskControls }) => installAskControls()),
   feature(() => import('./library/row-gestures'), ({ followFingers }) => followFingers()),
   feature(() => import('./legal'), ({ installLegal }) => installLegal()),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),

@@ -2,7 +2,7 @@ import { KestroTimeoutError } from './timeouts';
 import { userSignal } from './user-change';
 
 /**
- * A read for screens: tried again after 400 and 800 ms on a server error or a failed connection. Gives the last
+ * A read for outside scripts: tried again after 400 and 800 ms on a server error or a failed connection. Gives the last
  * response; the caller reads its status and body.
  */
 export async function fetchJson(url: string, retries = 2, init?: RequestInit): Promise<Response> {

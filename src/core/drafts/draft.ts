@@ -18,7 +18,7 @@ export interface Approval {
       to?: string;
       with_who?: string;
       subject?: string;
-      /** The drafted firstText. */
+      /** The drafted text. */
       preview?: string;
       name?: string;
       owner?: string;

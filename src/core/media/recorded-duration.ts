@@ -31,7 +31,7 @@ export function repairDuration(audio: HTMLMediaElement): void {
   }
 }
 
-/** Repairs every player of the page. Captures the event, for media events don't bubble. */
+/** Repairs every player in the document. Captures the event, for media events don't bubble. */
 export function installDurationRepair(): void {
   document.addEventListener('loadedmetadata', ({ target }) => {
     if (target instanceof HTMLAudioElement) repairDuration(target);

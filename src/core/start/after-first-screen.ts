@@ -7,7 +7,6 @@ import { installMediaTokens } from '../../net/session/media-token';
 import { restoreRawCapture } from '../../net/raw-capture';
 import { isEmbedded } from '../../shell';
 import { App, publish, whenDefined } from '../app';
-import { installAskControls } from '../answers/ask-controls';
 import { installBadges } from '../ui/badges';
 import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from '../text/format';
@@ -62,7 +61,6 @@ export function installLaterCore(): void {
   installAiMark();
   installShortcuts();
   installRadioKeys();
-  installAskControls();
   installTabSwipe();
   makeRoomForKeyboard();
   installBadges();

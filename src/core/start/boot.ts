@@ -18,7 +18,7 @@ declare module '../app' {
 
 declare global {
   interface Window {
-    /** The browser's install prompt, held back until the user asks for it. */
+    /** The browser's install prompt, held back for outside scripts. */
     __kx_deferred_install?: Event;
   }
 }

@@ -6,7 +6,7 @@ const RECORDING_AUDIO = new RegExp(`${API_PREFIX}(agent/audio/|records/[^/]+/aud
 const ACCESS = /([?&]access=)[^&]*/;
 
 /**
- * Audio addresses carry an access token, which may expire while a recording is on screen. On an error, the address gets a
+ * Audio addresses carry an access token, which may expire. On an error of an element in the document, the address gets a
  * new token, once per element, and playback goes on where it stopped. Only addresses of our own service get one.
  */
 async function healAudioToken(event: Event): Promise<void> {
