@@ -110,18 +110,32 @@ test('copies of a sent mail are never offered again, even while the service stil
   // The recording's own page doesn't list the copies either.
   await page.evaluate(() => window.__kxNavigateTo('summary'));
   await expect(page.locator('[data-zdt-draftrows] .t')).toHaveText(['邮件 · 合同']);
-  // Neither do the todos, which also list drafts without a recording.
-  drafted(account, '', '发票');
+  // Neither do the todos.
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
-  for (const [row, text] of [[page.locator('[data-apr="a"]').last(), '合同：原文'], [page.locator('[data-apr=""]'), '发票：原文']] as const) {
-    await row.tap();
-    await expect(page.locator('#od-apr-body')).toHaveText(text);
-    await page.getByRole('button', { name: '返回' }).last().tap();
-    await expect(page.locator('#od-apr-body')).toBeHidden();
-  }
+  await page.locator('[data-apr="a"]').last().tap();
+  await expect(page.locator('#od-apr-body')).toHaveText('合同：原文');
+  await page.getByRole('button', { name: '返回' }).last().tap();
+  await expect(page.locator('#od-apr-body')).toBeHidden();
   site.service.faults.clear();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  await expect.poll(waiting).toBe(2);
+  await expect.poll(waiting).toBe(1);
+});
+
+test('a mail drafted in the general chat, which has no recording, is approved from the todos, with the user\'s changes', async ({
+  page, person, site,
+}) => {
+  const account = site.service.store.account(person.phone);
+  drafted(account, '', '合同');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  const row = page.locator('[data-apr=""]');
+  await row.tap();
+  await card(page, '合同').getByRole('textbox').fill('我的合同');
+  await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.getByText('已确认 ✓')).toBeVisible();
+  expect(workOf(account).sent.map(({ body }) => body)).toEqual(['我的合同']);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(row).toHaveCount(0);
 });
 
 test('when two tabs approve the same mail with different texts, one is sent, and only its tab says so', async ({

@@ -1,9 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, on } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
-import { groups, load, shown } from '../confirm/approvals';
-import { draftsOf } from '../confirm/groups';
-import { approvalCard } from '../confirm/screen';
+import { load, shown } from '../confirm/approvals';
+import { oneDraft } from '../confirm/one-draft';
 import type { Step } from '../../core/answers/progress';
 import { openDocument, readDocument } from '../workspace/document-sheet';
 import { levelOf } from './levels';
@@ -16,7 +15,7 @@ export function openStep(step: Step, recordId?: string): void {
   let text = '加载中…';
   let wasWaiting = false;
   const draw = () => {
-    const card = step.isPending && recordId ? approval(step, recordId) : undefined;
+    const card = step.isPending && recordId ? oneDraft(recordId, ({ approval }) => approval.id === `appr_${step.id}`) : undefined;
     if (wasWaiting && !card && shown.state === 'ready') return sheet.close();
     wasWaiting ||= card !== undefined;
     sheet.update(html`${details(step)}${isReadable(path) ? html`<h3>Artifact 内容</h3><pre>${text}</pre>` : nothing}${card ?? nothing}`);
@@ -45,15 +44,4 @@ function details({ args, output, path }: Step): TemplateResult {
     ${path
       ? html`<button type="button" class="button wide" @click=${() => void openDocument(path)}>${icon('document')}打开已保存的文档</button>`
       : nothing}`;
-}
-
-/** The card of the confirm screen: exactly the text that it shows is approved. */
-function approval({ id }: Step, recordId: string): TemplateResult | undefined {
-  if (shown.recordId !== recordId) return undefined;
-  if (shown.state === 'failed') {
-    const retry = () => void load(recordId);
-    return html`<p class="state">加载确认项失败<button type="button" class="button" @click=${retry}>重试</button></p>`;
-  }
-  const group = groups().find((one) => draftsOf(one).some((waiting) => waiting.approval.id === `appr_${id}`));
-  return group && html`<div class="phone-confirm-card">${approvalCard(group)}</div>`;
 }

@@ -6,9 +6,13 @@ import { draftOf, legible, type Approval } from '../../core/drafts/draft';
 import { decisionOn, isOffered } from '../../core/drafts/stored-decisions';
 import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
+import { awaited } from '../../core/ui/state';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
+import { load, shown } from '../confirm/approvals';
 import { decide, isLocked, readRuns } from '../confirm/decide';
-import { idOf, waitingIn } from '../confirm/groups';
+import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
+import { oneDraft } from '../confirm/one-draft';
 import { decline, textOf } from '../confirm/text';
 import type { RunSummary } from '../runs/agent-run';
 import './draft-page.css';
@@ -23,7 +27,12 @@ const KINDS: { [tool: string]: string } = {
 
 const opening = latest();
 
-/** Shows a draft that waits for a decision: to copy it, to change it in the chat, or to refuse it. It can't be approved here. */
+const HEAD = { title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' };
+
+/**
+ * Shows a draft that waits for a decision: to copy it, to change it in the chat, or to refuse it. It is approved on the
+ * confirm screen of its recording, or here if it has none.
+ */
 export async function openDraft(summary: RunSummary): Promise<void> {
   const { record_id: recordId = '' } = summary;
   const isNewest = opening.begin();
@@ -39,6 +48,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     emit('drafts-changed');
     return;
   }
+  if (!recordId) return openWithoutRecording(pending);
   const { run, approval } = pending;
   const { to, subject } = draftOf(approval);
   const draft = { to, subject: subject || '待确认草稿', body: decisionOn(recordId, idOf(pending))?.body ?? textOf(pending) };
@@ -62,10 +72,8 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       ${addressee(approval, draft, state())}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
-      ${recordId
-        ? html`<button type="button" class="chip"
-            @click=${leaveFor(() => openRecord(recordId))}><span>依据：${run.record_title || '来源录音'}</span>${iconInText('forward')}</button>`
-        : nothing}
+      <button type="button" class="chip"
+        @click=${leaveFor(() => openRecord(recordId))}><span>依据：${run.record_title || '来源录音'}</span>${iconInText('forward')}</button>
       <button type="button" class="button primary wide"
         @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
@@ -74,8 +82,22 @@ export async function openDraft(summary: RunSummary): Promise<void> {
           @click=${() => isPending() && decline(pending, () => void refuse())}>不再需要</button>
       </div>
     </div>`;
-  const page = openPage({ title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' }, content());
+  const page = openPage(HEAD, content());
   on('approvals-changed', () => page.update(content()), page.signal);
+}
+
+/** Shows a draft of the general chat with the buttons that decide on it. */
+function openWithoutRecording(draft: PendingDraft): void {
+  const page = openPage(HEAD, awaited());
+  const keepSteady = steadyTaps();
+  const paint = () => {
+    const card = oneDraft('', (one) => idOf(one) === idOf(draft));
+    keepSteady(page.element, card ? idOf(draft) : '');
+    if (card || shown.state !== 'ready') page.update(card ?? awaited());
+    else page.close();
+  };
+  on('approvals-changed', paint, page.signal);
+  void load('');
 }
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
