@@ -51,8 +51,8 @@ const MAX_STALLED_CHECKS = 360;
 const MAX_DISCONNECTED_CHECKS = 4;
 
 /**
- * Makes the shell fetch files from the card and import them: the chosen ones, or all that are waiting. The files of other
- * users are only among these when there are no others.
+ * Makes the shell fetch files from the card and import them: the chosen ones, or all waiting ones of the user. If there are
+ * none, the user takes over those of other users.
  */
 export async function fetchFiles(chosen?: string[]): Promise<void> {
   if (!cardBridge() || card().syncing) return;

@@ -87,8 +87,10 @@ export async function openDraft(summary: RunSummary): Promise<void> {
 }
 
 /** Shows a draft of the general chat with the buttons that decide on it. */
-function openWithoutRecording(draft: PendingDraft): void {
+async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   const page = openPage(HEAD, awaited());
+  await load('');
+  if (page.signal.aborted) return;
   const keepSteady = steadyTaps();
   const paint = () => {
     const card = oneDraft('', (one) => idOf(one) === idOf(draft));
@@ -97,7 +99,7 @@ function openWithoutRecording(draft: PendingDraft): void {
     else page.close();
   };
   on('approvals-changed', paint, page.signal);
-  void load('');
+  paint();
 }
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
