@@ -62,7 +62,6 @@ interface Running {
   session: RecoverableSession;
   microphone: MediaStream;
   recorder: MediaRecorder;
-  analyser: AnalyserNode;
   /** The sound level, which decays slowly like that of a meter. */
   level: number;
   pausedMs: number;
@@ -76,17 +75,15 @@ let running: Running | null = null;
 
 const secondsOf = (of: Running) => ((of.pausedAt || performance.now()) - of.startedAt - of.pausedMs) / 1000;
 
-function peak(): number {
-  if (!running) return 0;
-  const samples = new Float32Array(running.analyser.fftSize);
-  running.analyser.getFloatTimeDomainData(samples);
-  return samples.reduce((loudest, sample) => Math.max(loudest, Math.abs(sample)), 0);
-}
+const peakOf = (samples: Float32Array) => samples.reduce((loudest, sample) => Math.max(loudest, Math.abs(sample)), 0);
 
 async function start(): Promise<{ id: string }> {
   const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
   const context = new AudioContext();
-  const analyser = new AnalyserNode(context, { fftSize: 2048 });
+  // It holds 0.7 s of sound: a timer that a busy machine delays would miss short sounds otherwise, and the recording would
+  // count as silent.
+  const analyser = new AnalyserNode(context, { fftSize: 32_768 });
+  const samples = new Float32Array(analyser.fftSize);
   context.createMediaStreamSource(microphone).connect(analyser);
   const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: 64_000 });
   const session: RecoverableSession = {
@@ -102,15 +99,16 @@ async function start(): Promise<{ id: string }> {
   };
   const db = await database;
   await db.put('sessions', session);
-  // The analyser holds 43 ms of sound: a slower timer would miss short sounds, and the recording would count as silent.
   const listening = setInterval(() => {
-    const now = peak();
-    session.peakAbs = Math.max(session.peakAbs!, Math.round(now * 32_768));
+    analyser.getFloatTimeDomainData(samples);
+    session.peakAbs = Math.max(session.peakAbs!, Math.round(peakOf(samples) * 32_768));
+    // The newest 43 ms.
+    const now = peakOf(samples.subarray(-2048));
     current.level = Math.max(now, current.level > 0.001 ? current.level * 0.9 : 0);
   }, 40);
   const listeners = new AbortController();
   const current: Running = {
-    session, microphone, recorder, analyser, level: 0, pausedMs: 0, pausedAt: 0, startedAt: performance.now(), writing: Promise.resolve(),
+    session, microphone, recorder, level: 0, pausedMs: 0, pausedAt: 0, startedAt: performance.now(), writing: Promise.resolve(),
     end() {
       clearInterval(listening);
       listeners.abort();
