@@ -193,7 +193,11 @@ test('hold to speak: no words are lost between two presses, late ones don’t re
   await expect(field).toHaveValue('一二三四');
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三四');
   await dictate([5, 6]);
-  await field.fill('我自己写的');
+  // In one step: `fill` first selects the text, which late words may change before it types.
+  await field.evaluate((element: HTMLTextAreaElement) => {
+    element.value = '我自己写的';
+    element.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  });
   await expect.poll(openSockets).toBe(0);
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 我自己写的');
   await answered();
