@@ -145,6 +145,7 @@ test.describe('the shell', () => {
     await makeFile(page);
     await page.waitForFunction(() => window.__kx_app.recording);
     await reach(page, 2);
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
     await control(page, 'done').tap();
     // A user who signs out before the recording can begin isn't recorded.
     await tapTooSoon();
