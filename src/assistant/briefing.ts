@@ -274,11 +274,9 @@ function markOutdated(): void {
   readAt = 0;
 }
 
-on('record-deleted', () => {
-  markOutdated();
-  emit('briefing-changed');
-});
+on('record-hidden', () => emit('briefing-changed'));
 on('record-kept', () => emit('briefing-changed'));
+on('record-deleted', markOutdated);
 
 on('drafts-changed', () => void briefing.refreshRuns());
 

@@ -9,8 +9,10 @@ export interface AppEvents {
   'view-entered': { view: string; previous: string | null; returning: boolean; isOther: boolean };
   /** The list was loaded again; with an id, only that recording has changed. */
   'records-changed': { id?: string };
-  /** The user has deleted a recording; `next` is its neighbour in the list. */
-  'record-deleted': { id: string; next?: Recording };
+  /** The user deletes a recording. It is hidden until the service has answered. `next` is its neighbour in the list. */
+  'record-hidden': { id: string; next?: Recording };
+  /** The service has deleted a recording: remove the data stored for it. */
+  'record-deleted': { id: string };
   /** The service has refused to delete a recording, which is in the list again. */
   'record-kept': void;
   /** A draft was made, approved or refused. */

@@ -31,7 +31,7 @@ test('the microphone also pauses playback resumed by a headset, and a deleted re
   openingMicrophone();
   expect(element!.paused).toBe(true);
 
-  emit('record-deleted', { id: record.id });
+  emit('record-hidden', { id: record.id });
   expect(element!.hasAttribute('src')).toBe(false);
 });
 

@@ -300,7 +300,7 @@ export const player = new Player();
 
 // Deleted recordings, and those of a user who has signed out, stop playing.
 whenUserLeaves(() => player.forget());
-on('record-deleted', ({ id }) => player.forget(id));
+on('record-hidden', ({ id }) => player.forget(id));
 
 /** Starts or pauses a recording, with a message if its audio can't be read. */
 export async function togglePlayback(record: Recording): Promise<void> {

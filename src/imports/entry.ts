@@ -67,7 +67,7 @@ declare global {
 /** Has to run before the pending queue starts, whose first events may be about imports. */
 export function installImports(): void {
   installFollowing();
-  on('record-deleted', ({ id }) => imports.forgetByRecord(id));
+  on('record-hidden', ({ id }) => imports.forgetByRecord(id));
   fileInput().addEventListener('change', () => void imports.handleFiles(fileInput().files ?? []));
   $('#kx-import-audio-btn')!.addEventListener('click', () => imports.pick('home'));
   const rules = { _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId };

@@ -169,7 +169,7 @@ export function lastOpened(): string | null {
 }
 
 /** After the open recording was deleted: opens its neighbour in the list, or leaves the screen when there is none. */
-function moveOn({ id, next }: AppEvents['record-deleted']): void {
+function moveOn({ id, next }: AppEvents['record-hidden']): void {
   if (App.activeId !== id) return;
   opening = undefined;
   saveItem(ACTIVE_CACHE, null);
@@ -189,7 +189,7 @@ export function installOpenRecord(): void {
   define({ setActive, ensureActiveRecord, _switchTo: navigateTo, _renderActiveFromCache: showCachedRecord });
   on('view-entered', follow);
   on('record-changed', storeSoon);
-  on('record-deleted', moveOn);
+  on('record-hidden', moveOn);
   whenUserLeaves(forgetOpen);
   onReturn(tryAgain);
 }

@@ -25,7 +25,9 @@ export async function removeRecording(id: string): Promise<boolean> {
   // `finishDeletions` goes on when the user is back.
   if (signal.aborted) return false;
   unanswered.forget(DELETION, id);
-  if (!isGone) {
+  if (isGone) {
+    emit('record-deleted', { id });
+  } else {
     telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
     recordings.hide(id, false);
     emit('record-kept');
@@ -45,7 +47,7 @@ export async function finishDeletions(): Promise<void> {
 function takeOut(id: string): void {
   const next = neighbourOf(id);
   recordings.hide(id, true);
-  emit('record-deleted', { id, next });
+  emit('record-hidden', { id, next });
 }
 
 /** The next older recording, else the next newer one. */

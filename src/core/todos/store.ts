@@ -208,11 +208,9 @@ function amended(record: Recording, todo: KnownTodo, { status, ...fields }: Todo
   return { todos: record.todos!.map((other, place) => (place === index ? amend(other) : other)) };
 }
 
-on('record-deleted', () => {
-  publishList();
-  rereadSoon();
-});
+on('record-hidden', publishList);
 on('record-kept', publishList);
+on('record-deleted', rereadSoon);
 
 whenUserLeaves(() => {
   clearTimeout(rereading);

@@ -62,7 +62,7 @@ test.each<[TodoChange, listed: object, counts: object]>([
 
 test('todos are hidden with their deleted recording, and come back with it', () => {
   recordings.hide('r', true);
-  emit('record-deleted', { id: 'r' });
+  emit('record-hidden', { id: 'r' });
   expect(todos.list).toEqual([]);
   recordings.hide('r', false);
   emit('record-kept');

@@ -1,9 +1,14 @@
-import { expect, test } from 'vitest';
+import { service } from '../../net/service.fixture';
+import { afterEach, expect, test, vi } from 'vitest';
+import { App } from '../../core';
+import { removeRecording } from '../../core/records/remove';
 import { own } from '../../net/own';
 import { signIn } from '../../net/user.fixture';
 import { UnsavedCorrections } from './unsaved-corrections';
 
 signIn();
+App.loadList = async () => undefined;
+afterEach(() => void vi.useRealTimers());
 
 const corrects = '第一句。第二句。第三句。';
 
@@ -31,4 +36,17 @@ test('of two corrections of the same sentence the later one is restored first, t
 test('a correction in the stored format of an earlier version is restored', () => {
   own.set('kx_unsaved_words', { c: { text: '改到一半', corrects: '旧的话' } });
   expect(new UnsavedCorrections('c').restore('旧的话')).toEqual({ text: '改到一半', corrects: '旧的话' });
+});
+
+test.each([
+  [404, corrects],
+  [409, '第一句改。'],
+])('after a deletion answered with %i, the unsaved correction is %s', async (status, expected) => {
+  vi.useFakeTimers();
+  service.answer = () => Response.json({ ok: false, error: { code: 'NO' } }, { status });
+  new UnsavedCorrections('d').keep({ text: '第一句改。', corrects });
+  const answered = vi.fn();
+  void removeRecording('d').then(answered);
+  while (answered.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(1000);
+  expect(new UnsavedCorrections('d').restore(corrects).text).toBe(expected);
 });

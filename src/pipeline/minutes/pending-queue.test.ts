@@ -28,7 +28,7 @@ test('a recording is followed until the service confirms its deletion', async ()
     records.set(id, record);
     pending.enqueue(record);
     recordings.hide(id, true);
-    emit('record-deleted', { id });
+    emit('record-hidden', { id });
   }
   expect(shown).toEqual([]);
   records.delete('gone');

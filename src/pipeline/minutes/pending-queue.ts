@@ -117,7 +117,7 @@ export function installPendingQueue(): void {
   publish({ __kxPending: published });
   restoreEntries();
   for (const entry of pendingEntries()) void followEntry(entry);
-  on('record-deleted', ({ id }) => {
+  on('record-hidden', ({ id }) => {
     const entry = entryOf(id);
     if (!entry) return;
     // An entry that is still followed ends when the service reports the deletion.
