@@ -251,6 +251,22 @@ test('a mail that may already be on its way can be refused neither on its own pa
   expect(refused).toEqual([`appr_${drafts}`]);
 });
 
+test('a mail is sent at once while an earlier read of the drafts hangs', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(card(page, '报价')).toBeVisible();
+  const line = gate();
+  const hangs = site.service.faults.add({ path: 'agent/runs', method: 'GET', until: line.opened, times: 1 }).hit;
+  await page.evaluate(() => void window.__kx_app._renderConfirm(window.__kx_app.activeRecord));
+  await hangs;
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await expect.poll(() => workOf(account).sent.length).toBe(1);
+  line.open();
+});
+
 test('a mail that could not be sent is reported in a toast after the user has left the drafts', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');

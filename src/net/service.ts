@@ -77,9 +77,11 @@ export function send<Data extends object>(
   return dataOf<Data>(() => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) })).finally(beginWork());
 }
 
-// The request layer shares reads only if they have no signal.
+// The request layer shares reads only if they have no signal. The browser's cache lets a read of the same address wait for an
+// earlier one, which may hang on a dead connection.
 const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs }: AskOptions): KestroInit => ({
   ...(signal && { signal }),
+  ...(anew && { cache: 'no-store' }),
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
 });
 
