@@ -138,6 +138,21 @@ test('a mail drafted in the general chat, which has no recording, is approved fr
   await expect(row).toHaveCount(0);
 });
 
+test('when a mail of the general chat has expired, the text that the user wrote for it can be copied', async ({ page, person, site }) => {
+  const account = site.service.store.account(person.phone);
+  drafted(account, '', '合同');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  await page.locator('[data-apr=""]').tap();
+  await card(page, '合同').getByRole('textbox').fill('我的合同');
+  Object.assign(workOf(account).runs[0]!, { status: 'aborted', pending_approvals: [] });
+  await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.getByRole('dialog').getByText('我的合同')).toBeVisible();
+  await expect(page.getByRole('button', { name: '复制文本' })).toBeVisible();
+  await page.getByRole('button', { name: '收起' }).tap();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
 test('when two tabs approve the same mail with different texts, one is sent, and only its tab says so', async ({
   page, person, site, context,
 }) => {

@@ -149,7 +149,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
 }
 
 /** A draft that no longer exists. The user's own text can be copied. */
-function goneCard({ id, decision }: ReturnType<typeof goneDrafts>[number]): TemplateResult {
+export function goneCard({ id, decision }: ReturnType<typeof goneDrafts>[number]): TemplateResult {
   const { subject, body = '', reason } = decision;
   return html`<article class="card" data-gone>
     <h3>${icon('warning')}<span>${subject || '草稿'}</span></h3>

@@ -15,7 +15,7 @@ export function openStep(step: Step, recordId?: string): void {
   let text = '加载中…';
   let wasWaiting = false;
   const draw = () => {
-    const card = step.isPending && recordId ? oneDraft(recordId, ({ approval }) => approval.id === `appr_${step.id}`) : undefined;
+    const card = step.isPending && recordId ? oneDraft(recordId, (id) => id.endsWith(` appr_${step.id}`)) : undefined;
     if (wasWaiting && !card && shown.state === 'ready') return sheet.close();
     wasWaiting ||= card !== undefined;
     sheet.update(html`${details(step)}${isReadable(path) ? html`<h3>Artifact 内容</h3><pre>${text}</pre>` : nothing}${card ?? nothing}`);

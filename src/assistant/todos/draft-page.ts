@@ -9,7 +9,7 @@ import { openPage } from '../../core/ui/page';
 import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
-import { load, shown } from '../confirm/approvals';
+import { groups, load, shown } from '../confirm/approvals';
 import { decide, isLocked, readRuns } from '../confirm/decide';
 import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
@@ -93,12 +93,13 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   if (page.signal.aborted) return;
   const keepSteady = steadyTaps();
   const paint = () => {
-    const card = oneDraft('', (one) => idOf(one) === idOf(draft));
-    keepSteady(page.element, card ? idOf(draft) : '');
+    const card = oneDraft('', (id) => id === idOf(draft));
+    keepSteady(page.element, groups().map(idOf).join());
     if (card || shown.state !== 'ready') page.update(card ?? awaited());
     else page.close();
   };
   on('approvals-changed', paint, page.signal);
+  on('drafts-changed', () => void load('', true), page.signal);
   paint();
 }
 
