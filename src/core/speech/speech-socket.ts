@@ -221,11 +221,8 @@ export class SpeechSocket {
     this.events.onLost?.(lost);
   }
 
-  /** No better text will come for the sentence under way. */
+  /** No better text will come for the sentence under way. Its translation isn't final: half of one may say the opposite. */
   private settle(): void {
-    if (this.signal.aborted) return;
-    const { source, translation } = this.guess;
-    if (source) this.events.onSource?.(source, true);
-    if (translation) this.events.onTranslation?.(translation, true);
+    if (!this.signal.aborted && this.guess.source) this.events.onSource?.(this.guess.source, true);
   }
 }
