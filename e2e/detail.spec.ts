@@ -326,10 +326,11 @@ test('the editor of a long transcript opens at the sentence that was on screen',
   expect(scrolled).toBeCloseTo(read / 600, 1);
 });
 
-test('a corrected transcript is saved even if regenerating the minutes fails', async ({ page, person, site }) => {
-  person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
+test('a corrected transcript is saved and shown even if regenerating the minutes fails', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话', segments: [{ speaker: 'A', text: '旧的话' }] });
   await person.open();
   await open(page, '会');
+  await tab(page, '转写');
   const edit = async () => {
     await page.getByRole('button', { name: '更多' }).tap();
     await page.getByRole('button', { name: '编辑转写' }).tap();
@@ -343,6 +344,7 @@ test('a corrected transcript is saved even if regenerating the minutes fails', a
   // The save button lost the focus while it was disabled: the focus must not leave the editor.
   await expect(page.getByRole('dialog', { name: /编辑转写/ })).toBeFocused();
   await page.getByRole('button', { name: '取消' }).tap();
+  await expect(page.locator('.turn')).toContainText('改过的话');
   await edit();
   await expect(field).toHaveValue('改过的话');
 });

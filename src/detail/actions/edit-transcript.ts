@@ -137,6 +137,8 @@ export function editTranscript(record: Recording): void {
     try {
       if (!(await saveText(value))) return;
       toast('转写已保存 · 正在重新生成纪要…');
+      // Shows the corrected sentences now: regenerating the minutes may take a minute, or fail.
+      void recordings.refresh(id);
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');
     } catch {
       await tellFailure(id, '保存失败');
