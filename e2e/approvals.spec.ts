@@ -180,6 +180,38 @@ test('when two tabs approve the same mail with different texts, one is sent, and
   expect(sent).toHaveLength(1);
 });
 
+test('when a mail is sent from one tab, the text that the user wrote for it in another can still be copied there', async ({
+  page, person, site, context,
+}) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价');
+  drafted(account, 'a', '合同');
+  await person.open();
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  for (const tab of [page, other]) {
+    await tab.waitForFunction(() => '__kxNavigateTo' in window);
+    await tab.evaluate(() => window.__kxNavigateTo('confirm'));
+    await expect(card(tab, '报价')).toBeVisible();
+  }
+  await card(page, '报价').getByRole('textbox').fill('我的报价');
+  await card(page, '合同').getByRole('textbox').fill('我的合同');
+  await card(other, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.locator('[data-gone]').getByText('我的报价')).toBeVisible();
+  await page.getByRole('button', { name: '收起' }).tap();
+  await expect(page.locator('[data-gone]')).toHaveCount(0);
+  // A text that was sent is not left over in any tab.
+  await other.reload();
+  await expect(card(other, '合同').getByRole('textbox')).toHaveValue('我的合同');
+  await card(other, '合同').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.locator('article')).toHaveCount(0);
+  await page.reload();
+  await expect(page.getByText('没有需要二次确认的重要操作')).toBeVisible();
+  await expect(page.locator('article')).toHaveCount(0);
+  expect(workOf(account).sent.map(({ body }) => body)).toEqual(['报价：原文', '我的合同']);
+});
+
 test('after an approval without a reply, the draft is read-only until its outcome is known, and is not approved again', async ({
   page, person, site,
 }) => {

@@ -63,10 +63,17 @@ export const hasSent = (): boolean =>
 export const isSentAsAnother = (draft: PendingDraft): boolean =>
   decisions().some(({ id, decision }) => mayBeOut(decision) && decision.deed === deedOf(draft) && id !== idOf(draft));
 
-/** Decisions on drafts that no longer exist, and perhaps weren't sent, with the user's own text. */
-export const goneDrafts = () => decisions().filter(({ decision }) => !isOpen(decision) && decision.body);
+/**
+ * Drafts that are decided on or no longer exist, while the user's own text perhaps wasn't sent: another window may have sent
+ * the drafted one.
+ */
+export const goneDrafts = () => decisions().flatMap(({ id, decision }) => {
+  const body = typed.text(editKey(id), decision.body);
+  return isOpen(decision) || !body ? [] : [{ id, decision: { ...decision, body } }];
+});
 
 export function dismissGone(id: string, decision: Decision): void {
+  typed.forget(editKey(id));
   storeDecision(shown.recordId, id, decision.state === 'gone' ? undefined : { ...decision, body: undefined });
   emit('approvals-changed');
 }

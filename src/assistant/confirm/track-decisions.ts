@@ -1,4 +1,4 @@
-import { emit } from '../../core';
+import { emit, on } from '../../core';
 import { draftOf } from '../../core/drafts/draft';
 import { afterRead, isOpen, type Decision, type Listed } from '../../core/drafts/decision';
 import { decisionKey, decisionOn, decisionsOn } from '../../core/drafts/stored-decisions';
@@ -99,5 +99,6 @@ function adoptEarlierEntries(recordId: string, runs: AgentRun[]): void {
   if (undropped.length) saveJson('kx_undropped_drafts', copies.filter((id) => !undropped.some((draft) => idOf(draft) === id)));
 }
 
-// Another window has decided on a draft, or learnt an outcome.
+// Another window has decided on a draft, learnt an outcome, or sent the text that this one shows too.
 addEventListener('storage', ({ key }) => key?.includes(': draft ') && emit('approvals-changed'));
+on('sent-elsewhere', () => emit('approvals-changed'));

@@ -69,7 +69,7 @@ export const typed = {
   /** Forgets texts, except those that another window has changed since. */
   forget(...keys: string[]): void {
     const now = stored();
-    keep(without(keys.filter((key) => !typed.has(key) || textOf(key) === now[key])));
+    keep(without(keys.filter((key) => textOf(key) === now[key])));
     Object.assign(shown(), without(keys));
   },
 
