@@ -6,7 +6,7 @@ import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { refusal } from './refusal';
 import { expect, test } from './site';
-import { gate, settle } from './timing';
+import { answerTo, gate, settle } from './timing';
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
@@ -347,6 +347,30 @@ test('a corrected transcript is saved and shown even if regenerating the minutes
   await expect(page.locator('.turn')).toContainText('改过的话');
   await edit();
   await expect(field).toHaveValue('改过的话');
+});
+
+test('a correction that was saved without an answer doesn’t clash with further corrections', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。' });
+  await person.open();
+  await open(page, '会');
+  const field = page.locator('#kx-tx-edit');
+  const save = page.getByRole('button', { name: '保存' });
+  site.service.faults.add({ path: 'records/a', method: 'PATCH', drop: 'reply' });
+  await editTranscript(page);
+  await field.fill('第一句改过。第二句。');
+  await save.tap();
+  await expect(toast(page)).toHaveText('保存失败');
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '关闭' }).tap();
+
+  const newest = answerTo(page, /records\/a$/);
+  await editTranscript(page);
+  await newest;
+  await settle(page);
+  await field.fill('第一句改过两次。第二句。');
+  await save.tap();
+  await expect(toast(page)).toHaveText('纪要已重新生成');
+  expect(site.service.shownRecords(person.phone)[0]!.transcript).toBe('第一句改过两次。第二句。');
 });
 
 test('text that is typed while a correction is being saved isn’t lost', async ({ page, person, site }) => {

@@ -93,12 +93,12 @@ export function editTranscript(record: Recording): void {
   document.addEventListener('visibilitychange', keep, { capture: true, signal: sheet.signal });
   void startFromNewest().catch(() => undefined);
 
-  /** Takes over a transcript that was corrected on another device since the recording was opened. */
+  /** Takes over a transcript that has changed since the recording was read: on another device, or by a save that got no answer. */
   async function startFromNewest(): Promise<void> {
     const now = await recordings.read(id);
     const { transcript: newest } = now;
     if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === undefined) return;
-    const hasTyped = field().value !== before;
+    const hasTyped = field().value !== start.text;
     if (hasTyped || newest === before) return;
     ({ text: field().value, corrects: before } = unsaved.restore(newest));
     scrollToSentence();
