@@ -1,5 +1,5 @@
 import { service } from '../../net/service.fixture';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { patchedFetch } from '../../net/request';
 import { tickTodo } from './changes';
 
@@ -8,4 +8,25 @@ test('ticking a todo whose recording was deleted on another device says so', asy
   service.reset(() => Response.json({ ok: false, error: { code: 'NOT_FOUND' } }, { status: 404 }));
   await tickTodo({ id: 't', record_id: 'r', title: '报价' });
   expect(document.querySelector('#kx-toast')?.textContent).toBe('这条录音已经在别处删除了');
+});
+
+test('"undo" reopens the todo that was ticked last, whatever the order of the replies', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  const replies: { [id: string]: () => void } = {};
+  service.reset(({ url }) => new Promise((resolve) => {
+    replies[/todos\/(\w+)/.exec(url)?.[1] ?? ''] = () => resolve(Response.json({ ok: true }));
+  }));
+  const tick = (id: string) => tickTodo({ id, title: id });
+  const reply = (id: string) => vi.waitFor(() => replies[id]!());
+  const undo = () => document.querySelector<HTMLElement>('[data-od-undo]');
+  const first = tick('first');
+  await reply('first');
+  await first;
+  expect(undo()).not.toBeNull();
+  const others = ['second', 'last'].map(tick);
+  expect(undo(), 'it would reopen the first one').toBeNull();
+  for (const id of ['last', 'second']) await reply(id);
+  await Promise.all(others);
+  undo()!.click();
+  await vi.waitFor(() => expect(service.to('/last/status').at(-1)?.body).toEqual({ status: 'open' }));
 });

@@ -1,12 +1,13 @@
 import { toast } from '../../core';
 import { todos, type Todo, type TodoChange } from '../../core/todos';
 import { failureText } from '../../detail';
-import { undoToast } from './undo-toast';
+import { nextUndo, undoToast } from './undo-toast';
 
 export const FAILED = '操作失败，请重试';
 
 /** Changes a todo and shows the outcome as a toast. */
 export async function changeTodo(todo: Todo, fields: TodoChange, done: string, failed = FAILED): Promise<void> {
+  const offerUndo = fields.status === 'done' || fields.status === 'snoozed' ? nextUndo() : undefined;
   try {
     await todos.change(todo, fields);
   } catch {
@@ -14,7 +15,7 @@ export async function changeTodo(todo: Todo, fields: TodoChange, done: string, f
   }
   // The todo leaves the lists of open ones: the toast is the way to undo a slip. It comes back when undoing fails.
   const reopen = () => todos.change(todo, { status: 'open' }).catch(() => undoToast(FAILED, reopen));
-  if (fields.status === 'done' || fields.status === 'snoozed') undoToast(done, reopen);
+  if (offerUndo) offerUndo(done, reopen);
   else toast(done);
 }
 

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { announce, on } from '../../core';
+import { announce, latest, on } from '../../core';
 import { viewOf } from '../../core/places/views';
 import { leaveAfter } from '../../core/ui/leave-after';
 import { steadyTaps } from '../../core/ui/steady-taps';
@@ -14,6 +14,18 @@ whenUserLeaves(() => remove());
 // It would lie on the keys of a conversation.
 on('view-entered', ({ view }) => viewOf(view)?.talking && remove());
 keepFromRenewal(() => document.querySelector('.od-undo') !== null);
+
+const newest = latest();
+
+/**
+ * Begins an action that can be undone. The toast always undoes the last one that the user has begun: an earlier toast goes
+ * at once, and the result shows none when another action has begun since.
+ */
+export function nextUndo(): typeof undoToast {
+  remove();
+  const isNewest = newest.begin();
+  return (text, undo) => void (isNewest() && undoToast(text, undo));
+}
 
 /** A toast with a button that undoes the action. A new one replaces the one before. */
 export function undoToast(text: string, undo: () => unknown): void {
