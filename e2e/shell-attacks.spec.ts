@@ -14,6 +14,14 @@ const enoughRecorded = (page: Page) =>
     .poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec))
     .toBeGreaterThan(1.2);
 
+/** Runs in the page: starts a recording and notes it, as a page does that is killed afterwards. A reload starts no other. */
+async function leaveRecording(): Promise<void> {
+  if (sessionStorage.getItem('left')) return;
+  sessionStorage.setItem('left', '1');
+  const { id } = (await window.KestroNative!.startRecording!())!;
+  localStorage.setItem('kx_native_recordings', JSON.stringify({ [id!]: { clientRef: id } }));
+}
+
 /** Lets the shell finish saving a stopped recording. */
 const makeFile = (page: Page) => page.evaluate(() => dispatchEvent(new Event('make-file')));
 
@@ -243,13 +251,9 @@ test.describe('the shell', () => {
 
   test('records for an ended page: after the notice is closed, only the user can upload it', async ({ page, person, site }) => {
     await person.putInShell();
-    await page.addInitScript(() => {
-      // Shells on iPhones lack this older interface.
-      delete window.AndroidNative;
-      if (sessionStorage.getItem('left')) return;
-      sessionStorage.setItem('left', '1');
-      addEventListener('DOMContentLoaded', () => void window.KestroNative!.startRecording!());
-    });
+    // Shells on iPhones lack this older interface.
+    await page.addInitScript(() => delete window.AndroidNative);
+    await page.addInitScript(leaveRecording);
     await person.open('/odalen/app/?embed=android');
     await expect(page.getByText('上次录音未结束')).toBeVisible();
     await enoughRecorded(page);
@@ -294,7 +298,7 @@ test.describe('the shell', () => {
     await page.clock.install();
     await person.openInShell();
     await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
-    await page.evaluate(() => window.KestroNative!.startRecording!());
+    await page.evaluate(leaveRecording);
     await enoughRecorded(page);
     await page.evaluate(() => {
       const shell = window.KestroNative!;

@@ -1,13 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App, define } from '../../core';
 import { saveTokens } from '../../net/session/tokens';
-import { noteNative, uploadQueue } from '../../pipeline';
+import { isOwnerless, noteNative, uploadQueue } from '../../pipeline';
 import type { RecoverableSession } from '../../shell';
 import { noteSession } from '../recording';
 import { RecordingSession } from '../session';
 import { finishUnended } from './finish-unended';
 import { NativeCapture } from './native-capture';
 import { uploadNative } from './native-upload';
+import { shellRecorder } from './shell-recorder';
 import { leaveStray } from './stray-check';
 import { sendNativeRecording } from './stopped';
 import { finishStray, strayLength } from './stray';
@@ -192,7 +193,7 @@ test('finishing a recording whose end was refused doesn’t end one that is just
 });
 
 test('discarding a stray recording keeps that one back, not the latest with a note', async () => {
-  noteNative('latest', { clientRef: 'latest' });
+  for (const id of ['dropped', 'latest']) noteNative(id, { clientRef: id });
   const items: RecoverableSession[] = [{ id: 'latest', state: 'ready' }, { id: 'dropped', state: 'recording' }];
   window.KestroNative = {
     async stopRecording() {
@@ -204,6 +205,22 @@ test('discarding a stray recording keeps that one back, not the latest with a no
   await leaveStray(60);
   expect((await uploadQueue.summary()).items).toMatchObject([{ nativeId: 'dropped', failed: true }]);
 });
+
+test.each([['ended', finishStray], ['discarded', leaveStray]])(
+  'a stray recording without a known owner is neither uploaded nor claimed when it is %s',
+  async (_, end) => {
+    const upload = vi.fn();
+    define({ _uploadNative: upload });
+    shellRecorder.unended = null;
+    window.KestroNative = {
+      stopRecording: async () => ({ id: 'anyone’s', durationSec: 60 }),
+      listRecoverable: async () => ({ items: [{ id: 'anyone’s', state: 'ready' }] }),
+    };
+    await end(60);
+    expect(upload).not.toHaveBeenCalled();
+    expect(isOwnerless('anyone’s')).toBe(true);
+  },
+);
 
 const SHORT_REPORTS: [number, string[]][] = [[0, ['one']], [600, []]];
 

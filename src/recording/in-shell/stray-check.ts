@@ -1,4 +1,4 @@
-import { $, showError, toast } from '../../core';
+import { $, emit, showError, toast } from '../../core';
 import { uploadQueue } from '../../pipeline';
 import { injected } from '../../shell';
 import { nativePayload } from './native-upload';
@@ -48,7 +48,7 @@ async function checkForStray(): Promise<void> {
 /** Ends a stray recording that the user doesn't want. The sound stays on the device, and only the user can upload it. */
 export async function leaveStray(seconds: number): Promise<void> {
   const info = await stopStray(seconds);
-  if (!info.id) return;
+  if (!info.id) return emit('unsent-changed');
   const { payload, owner } = nativePayload(info.id, info.durationSec, info);
   await uploadQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
 }

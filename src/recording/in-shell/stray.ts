@@ -1,6 +1,6 @@
 import { emit } from '../../core';
 import { within } from '../../net';
-import { latestNative, messageOf, nativeNote, pending } from '../../pipeline';
+import { isOwnerless, latestNative, messageOf, nativeNote, pending } from '../../pipeline';
 import { injected } from '../../shell';
 import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 import { refuse, sendFinished } from './stopped';
@@ -15,11 +15,16 @@ export async function strayLength(): Promise<number | null> {
   return isOpen(status) ? (status?.session?.durationSec ?? 0) : null;
 }
 
-/** Ends the stray recording. When the shell neither names nor lists it, it is taken for the latest one with a note. */
+/**
+ * Ends the stray recording. When the shell neither names nor lists it, it is taken for the latest one with a note. One
+ * without an owner gets no id, and so no upload: it may be another user's, and its row in the list asks.
+ */
 export async function stopStray(seconds: number): Promise<FinishedRecording> {
-  const latest = injected()?.listRecoverable ? undefined : latestNative();
+  const { unended } = shellRecorder;
+  const latest = latestNative();
   const info = await stopShell(seconds);
-  return { ...info, id: info.id || (latest ?? '') };
+  if (!injected()?.listRecoverable) return { ...info, id: info.id || (latest ?? '') };
+  return unended || !isOwnerless(info.id) ? info : { ...info, id: '' };
 }
 
 /** Ends and uploads the stray recording. */
