@@ -932,16 +932,19 @@ test('minutes that the service is still writing appear by themselves', async ({ 
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传', { timeout: 15_000 });
 });
 
-test('title and tags of a recording can be edited', async ({ page, person, site }) => {
-  person.has({ id: 'a', title: '会', summary: '好', tags: ['旧'] });
+test('title and tags of a recording can be edited while its minutes are written anew', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', tags: ['旧'], topics: ['旧话题'] });
   await person.open();
   await open(page, '会');
   await page.evaluate(() => window.__kx_app.editRecord(window.__kx_app.activeRecord!));
   await page.getByLabel('标题').fill(' 周会 ');
   await page.getByLabel('标签（逗号分隔）').fill('产品, 评审，周会,,');
+  Object.assign(site.service.store.account(person.phone).records[0]!.final, { summary: '新的纪要', topics: ['新话题'] });
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('周会');
-  expect(site.service.shownRecords(person.phone)[0]).toMatchObject({ title: '周会', summary: '好', tags: ['产品', '评审', '周会'], people: [] });
+  expect(site.service.shownRecords(person.phone)[0]).toMatchObject({
+    title: '周会', summary: '新的纪要', tags: ['产品', '评审', '周会'], people: [], topics: ['新话题'],
+  });
 });
 
 test('opening a recording shows a progress bar until it has loaded, or the list if it no longer exists', async ({ page, person, site }) => {
