@@ -37,9 +37,9 @@ function sentenceOnScreen(): number | undefined {
 
 /** Scrolls the field to a character offset. The text before that offset is as high as a field that holds nothing else. */
 function scrollTo(field: HTMLTextAreaElement, offset: number): void {
-  const { value, clientHeight } = field;
+  const { value } = field;
   field.value = value.slice(0, offset);
-  const before = field.scrollHeight;
+  const { scrollHeight: before, clientHeight } = field;
   field.value = value;
   field.setSelectionRange(offset, offset);
   field.scrollTop = before > clientHeight ? before - clientHeight / 3 : 0;
@@ -74,6 +74,7 @@ export function editTranscript(record: Recording): void {
     field().value = sent ?? before;
     sheet.close();
   };
+  const sentence = sentenceOnScreen();
   const sheet = openSheet(
     { title: '编辑转写 · 改完会重新生成纪要', name: 'edit-transcript', onClose: keep },
     html`<p class="sheet-note">改完保存后会自动重新生成纪要：重新抽取决策 / 待办 / 人物 / 话题。</p>
@@ -84,7 +85,6 @@ export function editTranscript(record: Recording): void {
       </div>`,
   );
   editor = sheet;
-  const sentence = sentenceOnScreen();
   const scrollToSentence = () => {
     if (sentence !== undefined) scrollTo(field(), sentenceOffset(segmentsOf(record).segments, sentence, field().value));
   };
