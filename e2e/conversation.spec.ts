@@ -247,20 +247,30 @@ for (const [which, finalMs] of SENTENCES) test(`a reload while a key is held los
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
-test('a sentence that wasn’t translated before a reload is translated after it', async ({ page, person, site }) => {
+test('a sentence that wasn’t translated to its end before a reload is translated after it', async ({ page, person, site }) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
+  const translated = () => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]));
   const { press } = await openConversation(page);
   await press('them');
   await expect(page.locator('.hears')).toBeVisible();
   await expect.poll(openSockets).toBe(1);
-  speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('well');
+  speech.say({ type: 'subtitle.source', text: 'not today', isFinal: true });
+  speech.say({ type: 'subtitle.translation', text: '今天' });
+  await expect(page.locator('.od-bub .dst')).toHaveText('今天');
   await page.reload();
-  await expect
-    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans])))
-    .toEqual([[['well', '[zh] well']]]);
+  await expect.poll(translated).toEqual([[['not today', '[zh] not today']]]);
+
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'subtitle.source', text: 'not tomorrow', isFinal: true });
+  speech.say({ type: 'subtitle.translation', text: '明天' });
+  await expect(page.locator('#od-ls-live .dst')).toHaveText('明天');
+  await page.reload();
+  await expect.poll(translated).toContainEqual([['not tomorrow', '[zh] not tomorrow']]);
 });
 
 test('cancelling a turn deletes its copy on the device', async ({ page, person }) => {

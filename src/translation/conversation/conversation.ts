@@ -140,7 +140,8 @@ export class Conversation implements SpokenTalk {
       kind: 'conversation',
       lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
       duration_sec: Math.round(this.microphone.seconds),
-      segments: this.turnsOfNote.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 })),
+      // Half a translation may say the opposite. A turn that is stored without one is translated later.
+      segments: this.turnsOfNote.map(({ dir, text: { src, dst }, complete, t0 }) => ({ dir, src, dst: complete ? dst : '', t0, t1: t0 })),
     });
   }
 

@@ -99,8 +99,10 @@ export class Lecture implements SpokenTalk {
 
   draft(): SessionDraft {
     const cards = [...this.cards];
-    const { live } = this;
-    if (live.src || live.dst || this.interpreter.unheard.length > 0) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
+    const { src, dst } = this.live;
+    // Half a translation may say the opposite. A sentence that is stored without one is translated later.
+    const live = { src, dst: src ? '' : dst };
+    if (src || dst || this.interpreter.unheard.length > 0) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
     return spokenDraft({
       kind: 'listen',
       lang_pair: `${talkConfig.listenSrc}:${talkConfig.listenDst}`,
