@@ -153,6 +153,25 @@ test('when a mail of the general chat has expired, the text that the user wrote 
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
+test('after a reload, the page of a mail of the general chat finds out whether it was sent', async ({ page, person, site }) => {
+  const account = site.service.store.account(person.phone);
+  drafted(account, '', '合同');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  await page.locator('[data-apr=""]').tap();
+  await page.route('**/approve', (route) => route.abort());
+  await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
+  await page.reload();
+  await page.waitForFunction(() => '__kxNavigateTo' in window);
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  await page.locator('[data-apr=""]').tap();
+  await expect(page.getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
+  Object.assign(workOf(account).runs[0]!, { status: 'done', pending_approvals: [] });
+  await expect(page.getByText('「合同」这条已经处理过了')).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
 test('when two tabs approve the same mail with different texts, one is sent, and only its tab says so', async ({
   page, person, site, context,
 }) => {

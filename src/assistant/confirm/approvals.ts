@@ -2,6 +2,7 @@ import { emit, latest, on, parseTime, type Recording } from '../../core';
 import { hasOwnText } from '../../core/drafts/draft';
 import { isOpen, type Decision } from '../../core/drafts/decision';
 import { decisionsOn } from '../../core/drafts/stored-decisions';
+import { onReturn } from '../../core/moments/on-return';
 import { typed } from '../../core/ui/typed';
 import { API, listOf, read, whenUserLeaves } from '../../net';
 import { isAtWork, type AgentRun } from '../runs/agent-run';
@@ -50,7 +51,7 @@ export function isStillDrafting(): boolean {
 const decisions = () => decisionsOn(shown.recordId);
 
 /** Whether the outcome of a decision is still open. */
-export const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => isOpen(decision) && !decision.isCopy);
+const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => isOpen(decision) && !decision.isCopy);
 
 const mayBeOut = (decision: Decision) => decision.approved && decision.state !== 'gone';
 
@@ -91,6 +92,21 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   } catch (error) {
     if (isNewest() && !(keepOld && shown.state === 'ready')) update({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
   }
+}
+
+const LOOK_AGAIN_MS = 3000;
+
+/** For screens with drafts: reads them again while the outcome of a run or a decision is open, and when the user returns. */
+export function followOutcomes(signal: AbortSignal): void {
+  const look = () => load(shown.recordId, true);
+  // Each look waits for the one before: on a slow connection, it would make its reply outdated.
+  const lookAgain = async () => {
+    if (signal.aborted) return;
+    if (isStillDrafting() || isAwaitingOutcome()) await look();
+    setTimeout(lookAgain, LOOK_AGAIN_MS);
+  };
+  setTimeout(lookAgain, LOOK_AGAIN_MS);
+  onReturn(look, signal);
 }
 
 on('drafts-changed', () => void (shown.recordId && load(shown.recordId, true)));

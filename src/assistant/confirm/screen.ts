@@ -7,14 +7,13 @@ import { steadyTaps } from '../../core/ui/steady-taps';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/draft';
 import { decisionOn } from '../../core/drafts/stored-decisions';
-import { onReturn } from '../../core/moments/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
 import { told } from '../../core/ui/told';
 import { roleName } from '../runs/agent-run';
 import {
-  decideHere, dismissGone, dropEdit, editText, goneDrafts, groups, hasSent,
-  isAwaitingOutcome, isSentAsAnother, isStillDrafting, load, shown,
+  decideHere, dismissGone, dropEdit, editText, followOutcomes, goneDrafts, groups, hasSent,
+  isSentAsAnother, isStillDrafting, load, shown,
 } from './approvals';
 import { attemptOn } from './attempts';
 import '../../core/ui/desk.css';
@@ -24,8 +23,6 @@ import { furtherDetails } from './details';
 import { draftActions, drafting } from './draft-actions';
 import { contentOf, idOf, type ApprovalGroup } from './groups';
 import { decline, draftBehind, EDIT_IS_LOST, isEdited, textOf } from './text';
-
-const LOOK_AGAIN_MS = 3000;
 
 /** The drafts of the open recording that wait for the user's decision. */
 export function enter({ view, signal }: Visit): void {
@@ -41,14 +38,7 @@ export function enter({ view, signal }: Visit): void {
     if (App.activeId && App.activeId !== shown.recordId) void load(App.activeId);
     paint();
   }, signal);
-  // Each look waits for the one before: on a slow connection, it would make its reply outdated.
-  const lookAgain = async () => {
-    if (signal.aborted) return;
-    if (isStillDrafting() || isAwaitingOutcome()) await load(shown.recordId, true);
-    setTimeout(lookAgain, LOOK_AGAIN_MS);
-  };
-  setTimeout(lookAgain, LOOK_AGAIN_MS);
-  onReturn(() => shown.recordId && load(shown.recordId, true), signal);
+  followOutcomes(signal);
   if (App.activeId) void load(App.activeId);
   paint();
 }

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, on } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
-import { load, shown } from '../confirm/approvals';
+import { followOutcomes, load, shown } from '../confirm/approvals';
 import { oneDraft } from '../confirm/one-draft';
 import type { Step } from '../../core/answers/progress';
 import { openDocument, readDocument } from '../workspace/document-sheet';
@@ -29,6 +29,7 @@ export function openStep(step: Step, recordId?: string): void {
   }
   if (step.isPending && recordId) {
     on('approvals-changed', draw, sheet.signal);
+    followOutcomes(sheet.signal);
     void load(recordId);
   }
 }

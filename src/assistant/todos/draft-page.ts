@@ -9,7 +9,7 @@ import { openPage } from '../../core/ui/page';
 import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
-import { groups, load, shown } from '../confirm/approvals';
+import { followOutcomes, groups, load, shown } from '../confirm/approvals';
 import { decide, isLocked, readRuns } from '../confirm/decide';
 import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
@@ -100,6 +100,7 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   };
   on('approvals-changed', paint, page.signal);
   on('drafts-changed', () => void load('', true), page.signal);
+  followOutcomes(page.signal);
   paint();
 }
 
