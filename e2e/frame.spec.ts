@@ -180,6 +180,25 @@ test('if a script is missing during a recording, the page isn’t reloaded, not 
   expect(reloads).toBe(0);
 });
 
+test('a screen whose code is still on its way can be left with the back button', async ({ page, person }) => {
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  const line = gate();
+  await page.route(/assets.*js/, async (route) => {
+    await line.opened;
+    await route.continue();
+  });
+  const back = page.getByRole('button', { name: '返回' });
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  await back.tap();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  await expect(back).toBeVisible();
+  line.open();
+  await expect(page.getByRole('heading', { name: '待办中心' })).toBeVisible();
+  await expect(back).toHaveCount(1);
+});
+
 test('opening a recording that no longer exists keeps the one that is open', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await person.open();

@@ -1,4 +1,4 @@
-import { html, nothing, render } from 'lit-html';
+import { nothing, render } from 'lit-html';
 import { whenUserLeaves } from '../../net';
 import { fetchAhead } from '../../net/fetch-ahead';
 import { publish } from '../app';
@@ -100,7 +100,6 @@ function paintFrame(view: string): void {
   const deep = !viewOf(view)?.root;
   root.classList.toggle('kx-deep', deep);
   root.classList.toggle('kx-own-head', viewOf(view)?.ownHead === true);
-  root.classList.remove('is-unread');
 
   for (const tab of $$('.phone-bottombar button')) {
     const current = tab.dataset.protoGo === view;
@@ -166,11 +165,8 @@ async function withOwn(fetchScreen: () => Promise<Screen>): Promise<Screen> {
   return screen;
 }
 
-/** Says that a screen can't be shown. Shows the frame's header, because the screen's own header with its back button is missing. */
-export function showUnread(view: HTMLElement, ...words: Parameters<typeof unread>): void {
-  render(html`<div class="unshown">${unread(...words)}</div>`, view);
-  if (view.matches('.active')) document.documentElement.classList.add('is-unread');
-}
+/** Says that a screen can't be shown. */
+export const showUnread = (view: HTMLElement, ...words: Parameters<typeof unread>) => render(unread(...words), view);
 
 /** Fetches a screen. An empty view shows that it is loading, or that loading failed. */
 export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
