@@ -309,6 +309,16 @@ test('the old minutes stay when regenerating them yields none', async ({ page, p
   await expect(page.locator('.kx-zdt-scr')).toContainText('周五交付。');
 });
 
+test('minutes that were regenerated without an answer are shown', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '旧的纪要。', transcript: '我们决定周五交付。' });
+  await person.open();
+  await open(page, '会');
+  site.service.faults.add({ path: 'records/a/reprocess', drop: 'reply' });
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '重试生成' }).tap();
+  await expect(page.locator('.z-para')).toContainText('我们决定周五交付。');
+});
+
 test('the editor of a long transcript opens at the sentence that was on screen', async ({ page, person }) => {
   const segments = Array.from({ length: 600 }, (_, index) => ({ speaker: 'A', text: `这是第 ${index} 句话，说的是别的事情。`, start_sec: index * 5 }));
   person.has({ title: '会', summary: '好', segments, transcript: segments.map(({ text }) => text).join('\n') });

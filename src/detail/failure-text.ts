@@ -1,11 +1,15 @@
 import { recordings, toast } from '../core';
-import { API, read, type ServiceError } from '../net';
+import type { ServiceError } from '../net';
+import { within } from '../net/within';
 
 const ASK_MS = 2000;
 
-/** `text`, unless the recording has been deleted elsewhere: then no retry will help, and the message says so. */
+/**
+ * `text`, unless the recording has been deleted elsewhere: then no retry will help, and the message says so. Reads the
+ * recording, which also shows a change that the service has made without an answer.
+ */
 export async function failureText(id: string, text: string): Promise<string> {
-  const isGone = await read(API.record(id), { timeoutMs: ASK_MS }).then(() => false, ({ code }: ServiceError) => code === 'NOT_FOUND');
+  const isGone = await within(ASK_MS, recordings.read(id)).then(() => false, ({ code }: ServiceError) => code === 'NOT_FOUND');
   return isGone ? '这条录音已经在别处删除了' : text;
 }
 
