@@ -9,6 +9,9 @@ interface Ages {
   [recordId: string]: { [id: string]: number | undefined } | undefined;
 }
 
+/** Whether the last list of the recording's drafts included this one. */
+export const wasListed = (recordId: string, id: string): boolean => loadJson<Ages>(KEY)?.[recordId]?.[id] !== undefined;
+
 /**
  * Sets `drafted` of each draft. A decision on one draft makes its whole run newer, but not the other drafts in it. The
  * first times are stored, so that they hold after a reload too.

@@ -154,3 +154,17 @@ test('a draft that is missing in one list comes back with the text that the user
   await load('r');
   expect([groups().map(textOf), goneDrafts()]).toEqual([['我自己写的'], []]);
 });
+
+test('the text that the user wrote can be copied when the service deletes its run and drafts the mail again', async () => {
+  runs = [mail('n')];
+  await load('r');
+  editText(groups()[0]!, '我自己写的');
+  runs = [mail('o')];
+  await load('r');
+  expect([groups().map(textOf), goneDrafts().map(({ decision }) => decision.body)]).toEqual([['附上报价 o'], ['我自己写的']]);
+  // Texts of other recordings stay where they are.
+  editText(groups()[0]!, '再写一次');
+  runs = [];
+  await load('other');
+  expect(goneDrafts()).toEqual([]);
+});

@@ -6,6 +6,7 @@ import { typed } from '../../core/ui/typed';
 import { loadJson, newKey, saveJson } from '../../net';
 import { own } from '../../net/own';
 import type { AgentRun } from '../runs/agent-run';
+import { wasListed } from './ages';
 import { deedOf, idOf, waitingIn, type PendingDraft } from './groups';
 import { editKey } from './text';
 
@@ -70,7 +71,8 @@ function listedIn(runs: AgentRun[], id: string): Listed {
 /** A draft may expire while the user edits it: the edited text stays, to be copied. */
 function keepOwnTexts(recordId: string, runs: AgentRun[]): void {
   for (const id of typed.names(editKey('')).map((name) => name.slice(editKey('').length))) {
-    if (!runOf(runs, id) || listedIn(runs, id) === 'waits' || decisionOn(recordId, id)) continue;
+    const isOfRecording = runOf(runs, id) || wasListed(recordId, id);
+    if (!isOfRecording || listedIn(runs, id) === 'waits' || decisionOn(recordId, id)) continue;
     const body = typed.text(editKey(id));
     storeDecision(recordId, id, { state: 'gone', approved: false, deed: '', subject: '', body, key: '', toldAt: Date.now() });
   }
