@@ -168,3 +168,13 @@ test('the text that the user wrote can be copied when the service deletes its ru
   await load('other');
   expect(goneDrafts()).toEqual([]);
 });
+
+test('after a mail was changed in the general chat and sent, its earlier draft has a warning', async () => {
+  answer = () => Response.json({ ok: true, data: {} });
+  runs = [mail('p')];
+  await load('');
+  expect(await decideFirst(true)).toBe(true);
+  runs = [mail('q'), mail('s', '合同')];
+  await load('r');
+  expect(groups().map(isSentAsAnother)).toEqual([true, false]);
+});

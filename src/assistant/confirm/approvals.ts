@@ -60,9 +60,12 @@ export const hasSent = (): boolean =>
   decisions().some(({ decision }) => mayBeOut(decision))
   || shown.runs.some(({ artifacts }) => listOf(artifacts).some((one) => one.sent && hasOwnText(one)));
 
-/** Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval. */
+/**
+ * Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval; a
+ * draft that the user has had changed in the general chat has no recording.
+ */
 export const isSentAsAnother = (draft: PendingDraft): boolean =>
-  decisions().some(({ id, decision }) => mayBeOut(decision) && decision.deed === deedOf(draft) && id !== idOf(draft));
+  [...decisions(), ...decisionsOn('')].some(({ id, decision }) => mayBeOut(decision) && decision.deed === deedOf(draft) && id !== idOf(draft));
 
 /**
  * Drafts that are decided on or no longer exist, while the user's own text perhaps wasn't sent: another window may have sent
