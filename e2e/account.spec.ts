@@ -208,6 +208,19 @@ test('one-key sign-in doesn\'t replace an open form; its session survives the lo
   expect(await closedAfter(() => window.KestroAuth.logout())).toEqual(['auth/onekey 200']);
 });
 
+test('while one-key sign-in waits for the service, no other number can be typed; after a failure it can', async ({ page, person, site }) => {
+  await person.putInShell();
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'auth/onekey', until: line.opened, status: 502 }).hit;
+  await page.goto('/odalen/app/?embed=android');
+  await agree(page);
+  await asked;
+  await expect(page.getByText('正在登录…')).toBeVisible();
+  await expect(page.getByRole('button', { name: '验证码登录' })).toHaveCount(0);
+  line.open();
+  await expect(page.getByLabel('请输入手机号')).toBeVisible();
+});
+
 test('a recording goes on and is uploaded after the service has ended the session', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);

@@ -10,7 +10,7 @@ import { isCode, isPhone, SmsCodeButton } from './sms-code';
 import './fields.css';
 import './entry-gate.css';
 
-type Screen = 'one-key' | 'form' | 'entering';
+type Screen = 'one-key' | 'signing-in' | 'form' | 'entering';
 type Mode = 'otp' | 'pw';
 
 interface Message {
@@ -123,9 +123,13 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     const token = await KestroAuth.getOneKeyToken().catch(() => undefined);
     // The user may have switched to the form, to sign in with another number.
     if (screen !== 'one-key') return;
-    const reply = token ? await KestroAuth.onekey(token).catch(() => undefined) : undefined;
-    if (reply?.access) return enter();
-    if (screen === 'one-key') showForm();
+    if (!token) return showForm();
+    // From here on there is no way to the form: the reply would sign in the number of the SIM card, whatever is typed there.
+    screen = 'signing-in';
+    paint();
+    const reply = await KestroAuth.onekey(token).catch(() => undefined);
+    if (reply?.access) enter();
+    else showForm();
   };
 
   const showForm = () => {
@@ -203,6 +207,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     // Some carrier pages don't report that they were closed, so there is a way out.
     'one-key': () => html`${waiting('正在打开本机号登录…', 'kx-gate-loading')}
       <button type="button" class="button quiet wide" @click=${showForm}>验证码登录</button>`,
+    'signing-in': () => waiting('正在登录…'),
     entering: () => waiting('登录成功，正在进入…'),
   };
 
