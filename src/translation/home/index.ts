@@ -26,7 +26,7 @@ export function enter({ view, signal }: Visit): void {
     openText(field.value.trim() || textScreen.untranslated);
     field.value = '';
     typed.forget(NOT_SENT);
-    grow(field);
+    field.style.height = '';
   };
   const type = (event: Event) => {
     typed.keep(NOT_SENT)(event);
