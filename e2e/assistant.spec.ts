@@ -196,6 +196,27 @@ test('a tap just after a ticked todo has left the list does not hit the one that
   }
 });
 
+test('a tap on a todo just after a draft above it has left the list does not hit the next one', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会', todos: Array.from({ length: 7 }, (_, index) => ({ title: `第${index}件`, owner: '我', due: day(0) })) });
+  const account = site.service.store.account(person.phone);
+  carryOut(account, { prompt: '起草邮件' });
+  await person.open();
+  await go(page, 'todohub');
+  await expect(page.locator('[data-apr]')).toBeVisible();
+  await page.getByRole('button', { name: '还有 2 件' }).tap();
+  const { x, y } = (await page.getByRole('checkbox', { name: '第5件' }).boundingBox())!;
+  workOf(account).runs[0]!.pending_approvals = [];
+  const hit = await page.evaluate(async ([left, top]) => {
+    const isGone = new Promise<void>((resolve) => {
+      new MutationObserver(() => document.querySelector('[data-apr]') || resolve()).observe(document.body, { childList: true, subtree: true });
+    });
+    void window.__kxTodoHubReload();
+    await isGone;
+    return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;
+  }, [x, y] as const);
+  expect(hit).toBeUndefined();
+});
+
 test('a question in the chat is asked once, even if it is tapped twice, or again during a slow reply', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await page.clock.install();

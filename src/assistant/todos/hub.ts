@@ -46,6 +46,8 @@ function listed(all: Todo[]): Todo[] {
   }
 }
 
+const listedDrafts = () => (filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : []);
+
 export const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
 
 export function enter(visit: Visit): void {
@@ -57,7 +59,7 @@ export function enter(visit: Visit): void {
     if (signal.aborted) return;
     keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, showAll, load), view));
     const shown = listed(todos.list ?? []);
-    keepSteady($('.od-th-list', view)!, shown.map(({ id }) => id).join());
+    keepSteady($('.od-th-list', view)!, [...shown.map(({ id }) => id), listedDrafts().length].join());
   };
   const choose = (chosen: Filter) => {
     filter = chosen;
@@ -120,7 +122,7 @@ const failure = (retry: () => void) =>
     <button type="button" class="button primary" @click=${retry}>重试</button></div>`;
 
 function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateResult {
-  const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
+  const drafts = listedDrafts();
   if (shown.length + drafts.length === 0) {
     if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) {
       return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
