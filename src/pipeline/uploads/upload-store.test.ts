@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { addUpload, allUploads, editUpload, findUpload, newId, removeUpload, type NewUpload, type QueuedUpload } from './upload-store';
+import { whenReloadIsSafe } from '../../net';
+import { addUpload, allUploads, editUpload, findUpload, heldIds, newId, removeUpload } from './upload-store';
+import type { NewUpload, QueuedUpload } from './upload-store';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -12,6 +14,21 @@ test('a recording is held and listed even when the browser denies the page a dat
   });
   expect(await addUpload(newId(), web({ title: '会' }))).toBe(false);
   expect(await allUploads()).toMatchObject([{ payload: { title: '会' } }]);
+});
+
+test('a reload that waits for an unsaved recording begins when nothing counts as unsaved any more', async () => {
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('disk is full', 'QuotaExceededError');
+  });
+  const drop = vi.fn();
+  await addUpload(newId(), web({ title: '留' }), { savedSec: () => 0, drop });
+  const reload = vi.fn(() => {
+    expect(heldIds()).toEqual([]);
+    expect(drop).toHaveBeenCalledOnce();
+  });
+  whenReloadIsSafe(reload);
+  for (const id of heldIds()) await removeUpload(id);
+  expect(reload).toHaveReturned();
 });
 
 test('a failed upload keeps its sound', async () => {

@@ -67,8 +67,9 @@ interface Held {
 const held = new Map<number, Held>();
 
 function stopHolding(id: number): void {
-  held.get(id)?.release();
+  const one = held.get(id);
   held.delete(id);
+  one?.release();
 }
 
 /** Larger than all earlier ids, including the small numbers of earlier versions, and different in each open page. */
@@ -78,9 +79,10 @@ export const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
 export function addUpload(id: number, item: NewUpload, copy?: RecordersCopy, whenSafe: () => void = () => undefined): Promise<boolean> {
   const allowReload = holdUnsent('unsaved recording');
   const release = () => {
-    allowReload();
     copy?.drop();
     whenSafe();
+    // Last, for a waiting reload begins at once, and the browser would ask about anything that still counts as unsaved.
+    allowReload();
   };
   held.set(id, { item: { ...item, id } as QueuedUpload, writing: null, copy, release });
   return store(id);
