@@ -432,6 +432,27 @@ test('a double tap on "approve" does not hit the next draft; one that was change
   expect(hit).toBeUndefined();
 });
 
+test('a double tap that puts away the text of an expired mail does not put away the next one', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  for (const subject of ['报价', '合同']) drafted(account, 'a', subject);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  for (const subject of ['报价', '合同']) await card(page, subject).getByRole('textbox').fill(`我的${subject}`);
+  for (const run of workOf(account).runs) Object.assign(run, { status: 'aborted', pending_approvals: [] });
+  await page.reload();
+  await expect(page.locator('[data-gone]')).toHaveCount(2);
+  await expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
+  const hit = await page.evaluate(() => {
+    const button = document.querySelector<HTMLElement>('[data-gone] button')!;
+    const { x, y } = button.getBoundingClientRect();
+    button.click();
+    return document.elementFromPoint(x + 9, y + 9)?.closest('button')?.textContent;
+  });
+  await expect(page.locator('[data-gone]')).toHaveCount(1);
+  expect(hit).toBeUndefined();
+});
+
 test('taps are ignored for a moment when switching to the AI text moves the drafts below; approving moves none', async ({
   page, person, site,
 }) => {

@@ -31,7 +31,8 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
     const drafts = groups().flatMap((group) => [group, draftBehind(group)]);
-    keepSteady($('.phone-confirm-card', view)!, drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)).join());
+    const cards = [...drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)), ...goneDrafts().map(({ id }) => id)];
+    keepSteady($('.phone-confirm-card', view)!, cards.join());
   };
   on('approvals-changed', paint, signal);
   on('record-changed', () => {
