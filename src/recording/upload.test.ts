@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { saveTokens } from '../net/session/tokens';
+import { clearTokens, saveTokens } from '../net/session/tokens';
 import { uploadQueue, type NativeUploadPayload } from '../pipeline';
 import { upload } from './upload';
 
@@ -22,6 +22,13 @@ test('the next user isn’t told of a failed upload of the user before', async (
   await upload('native', payload, { owner: 'before' });
   expect(titles()).toEqual([]);
   localStorage.removeItem('kestro_user');
+});
+
+test('a user who has signed out during the upload is told that it waits for the next sign-in', async () => {
+  clearTokens();
+  answer(401, 'UNAUTHORIZED', 'signed out');
+  await upload('native', payload, {});
+  expect(document.getElementById('kx-toast')!.textContent).toBe('原音已存本机 · 登录后自动上传');
 });
 
 test.each([

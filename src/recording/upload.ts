@@ -1,4 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type Recording } from '../core';
+import { loadTokens } from '../net';
 import { DRAFT_LENGTH, isOwn, isSafe, messageOf, reasonOf, recordingOwner, stopAfter, uploadQueue, verdictOf, whereIs } from '../pipeline';
 import type { NativeUploadPayload, SendOptions, Unsent, WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
@@ -64,7 +65,7 @@ function tellUnsent({ error, kept }: Unsent, clientRef: string): () => void {
       });
   }
   if (!stopped) {
-    toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
+    toast(loadTokens().access ? '网络不稳 · 原音已存本机，正在自动重传，好了会通知你' : '原音已存本机 · 登录后自动上传');
     telemetry('rec_upload_requeued', 'info', detail.slice(0, 200));
   } else if (stopped === 'terminal') {
     showError(isTerminalError(kind) ? kind : 'refused', { detail });
