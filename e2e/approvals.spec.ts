@@ -218,6 +218,7 @@ test('when a mail is sent from one tab, the text that the user wrote for it in a
   await card(page, '合同').getByRole('textbox').fill('我的合同');
   await card(other, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.locator('[data-gone]').getByText('我的报价')).toBeVisible();
+  await expect(page.locator('[data-gone]')).toContainText('这条已经发出，用的是另一份正文');
   await page.getByRole('button', { name: '收起' }).tap();
   await expect(page.locator('[data-gone]')).toHaveCount(0);
   // A text that was sent is not left over in any tab.
@@ -241,6 +242,7 @@ test('after an approval without a reply, the draft is read-only until its outcom
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   let approvals = 0;
   await page.route('**/approve', (route) => (approvals++, route.abort()));
+  await card(page, '报价').getByRole('textbox').fill('我的报价');
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect.poll(() => approvals).toBe(1);
   // The second round follows a reload.
@@ -253,6 +255,8 @@ test('after an approval without a reply, the draft is read-only until its outcom
   workOf(account).runs[0]!.pending_approvals = [];
   await expect(page.getByText('这条已经处理过了')).toBeVisible();
   await expect(card(page, '报价')).toHaveCount(0);
+  // Called expired, the mail would be sent again by hand.
+  await expect(page.locator('[data-gone]')).toContainText('可能已经发出，请留意不要重复发送');
   expect(approvals).toBe(1);
 });
 

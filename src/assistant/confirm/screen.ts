@@ -5,6 +5,7 @@ import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recordi
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { copyText } from '../../core/device/copy-text';
+import type { Decision } from '../../core/drafts/decision';
 import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/draft';
 import { decisionOn } from '../../core/drafts/stored-decisions';
 import { comingRecord } from '../../core/records/coming';
@@ -139,12 +140,18 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
   </article>`;
 }
 
-/** A draft that no longer exists. The user's own text can be copied. */
+/** What became of a draft whose text is left over. A user who takes a sent mail for lost would send it again by hand. */
+function fateOf({ state, isGuess, reason }: Decision): string {
+  if (state !== 'sent') return reason || '该草稿已处理或已过期';
+  return isGuess ? '你确认过这条，可能已经发出，请留意不要重复发送' : '这条已经发出，用的是另一份正文';
+}
+
+/** A draft that is no longer offered. The user's own text can be copied. */
 export function goneCard({ id, decision }: ReturnType<typeof goneDrafts>[number]): TemplateResult {
-  const { subject, body = '', reason } = decision;
+  const { subject, body = '' } = decision;
   return html`<article class="card" data-gone>
     <h3>${icon('warning')}<span>${subject || '草稿'}</span></h3>
-    <p class="problem">${reason || '该草稿已处理或已过期'}。你的正文还在，可以复制。</p>
+    <p class="problem">${fateOf(decision)}。你的正文还在，可以复制。</p>
     <p class="raw">${body}</p>
     <div class="actions">
       <button type="button" class="button" @click=${() => dismissGone(id, decision)}>收起</button>
