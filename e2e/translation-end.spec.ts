@@ -402,6 +402,24 @@ test('a lecture that still runs in another window isn’t saved by this one', as
   await expect.poll(texts).toEqual(['five six seven', 'one two three four']);
 });
 
+test('a lecture whose session is ended by the service leads to the sign-in form, and is saved after it', async ({ page, person, site }) => {
+  await sentenceEnds(page);
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'auth/me', until: line.opened }).hit;
+  site.service.store.endSessions(site.service.store.account(person.phone).user.id);
+  dropSockets();
+  await speak(page, [5, 6, 7]);
+  await asked;
+  line.open();
+  await page.getByLabel('我已阅读并同意').check();
+  await page.getByLabel('请输入手机号').fill(person.phone);
+  await page.getByLabel('短信验证码').fill('123456');
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text)))
+    .toEqual([['one two three four', 'five six seven']]);
+});
+
 test('a lecture is never saved for another user who signs in during it', async ({ page, person, site, context }) => {
   const { service } = site;
   const other = await context.newPage();

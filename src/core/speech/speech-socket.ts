@@ -1,4 +1,4 @@
-import { API, KestroAuth, loadTokens, socketAddress } from '../../net';
+import { API, KestroAuth, loadTokens, read, socketAddress } from '../../net';
 import { LiveSocket, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net/live-socket';
 import type { Pcm } from '../media';
 import { KeptAudio } from './kept-audio';
@@ -209,6 +209,8 @@ export class SpeechSocket {
 
   private lost(lost: LostConnection): void {
     const { ending, hasSentAll } = this;
+    // Perhaps the token was refused, which browsers don't tell: a request renews it, or finds out that the session has ended.
+    if (!this.readyAt && lost.attempt === 2) void read(API.me).catch(() => undefined);
     // Failed attempts to reconnect don't extend the time.
     if (ending && this.readyAt) this.endIn(ending.connectMs);
     this.audio.sendAgain();

@@ -67,6 +67,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
     const timer = setInterval(() => void this.copy(), COPY_MS);
     this.signal.addEventListener('abort', () => clearInterval(timer), { once: true });
     addEventListener('pagehide', () => void this.copy(), { signal: this.signal });
+    // Nothing more would be translated, and the sign-in form waits for the end of the talk.
+    addEventListener('kestro-auth-expired', this.endAtOnce, { signal: this.signal });
   }
 
   /** Ends with the talk, which may be before the screen is left. */
@@ -130,6 +132,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private readonly endAtOnce = (): void => {
     void this.leave();
     this.hurry();
+    // A recording may hold up the page's restart.
+    if (!this.visit.signal.aborted) navigateTo('talk');
   };
 
   /** A talk that is ending already saves itself. */
