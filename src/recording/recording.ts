@@ -2,7 +2,7 @@ import { activeView, App, emit, focusHeading, isInOverlay, noteChange, showError
 import { holdReload } from '../net';
 import { isOwn, messageOf, noteNative, pending, recordingOwner, whereIs } from '../pipeline';
 import { injected } from '../shell';
-import { holdKeepAlive } from '../shell/keep-alive';
+import { AFTERWARDS, holdKeepAlive, type KeepAliveNotice } from '../shell/keep-alive';
 import { captions } from './captions';
 import { currentRecording, setCurrentRecording } from './current';
 import { canRecordInPage, PageCapture } from './in-page/page-capture';
@@ -89,14 +89,21 @@ export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: 
 /** `from` is the view where the user started the recording. One who has left it since, or opened a sheet, stays there. */
 function begin(session: RecordingSession, from: string | null): void {
   notices.clear();
-  const holds = [holdReload('recording'), holdKeepAlive()];
-  session.release = () => holds.forEach((release) => release());
+  hold(session);
   follow(session);
   setCurrentRecording(session);
   App._setRecBtn(true);
   if (activeView() === from && !isInOverlay()) App._switchTo('transcript');
   const { microphone } = session.capture;
   void captions.start(microphone ? { microphone } : { native: true });
+}
+
+/** Keeps the app alive for the session. `notice` replaces the shell's notification of a running recording. */
+function hold(session: RecordingSession, notice?: KeepAliveNotice): void {
+  const releaseLast = session.release;
+  const holds = [holdReload('recording'), holdKeepAlive(notice)];
+  session.release = () => holds.forEach((release) => release());
+  releaseLast();
 }
 
 /** Ends the recording. The list is shown at once; saving and upload go on in the background. */
@@ -106,6 +113,7 @@ export async function finishRecording(): Promise<void> {
   const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner, kept: () => session.kept });
   session.captionsEnded = endCaptions(session);
   end(session);
+  hold(session, AFTERWARDS);
   toast(`${whereIs(session.kept, 'ended')} · 正在转写`);
   try {
     await (session.capture instanceof NativeCapture

@@ -9,6 +9,9 @@ export interface KeepAliveNotice {
   ticking: boolean;
 }
 
+/** For the work that follows a recording or a talk. */
+export const AFTERWARDS: KeepAliveNotice = { title: '正在整理', text: '离开应用后仍会继续', ticking: false };
+
 const holders = new Map<symbol, KeepAliveNotice | undefined>();
 
 /**

@@ -1,5 +1,5 @@
 import { loadJson, saveJson } from '../../net';
-import { holdKeepAlive } from '../../shell/keep-alive';
+import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import type { PendingEntry } from '../types';
 
 // The recordings whose minutes are awaited, oldest first. They are stored, to be followed after a restart.
@@ -68,7 +68,7 @@ let stopKeepAlive: (() => void) | null = null;
 /** Keeps the app alive in the background while a recording can still finish: without a network, not for days. */
 function keepAlive(): void {
   const needed = entries.some((entry) => !entry.expiredAt && Date.now() < endOfLife(entry));
-  if (needed) stopKeepAlive ??= holdKeepAlive({ title: '正在整理', text: '离开应用后仍会继续', ticking: false });
+  if (needed) stopKeepAlive ??= holdKeepAlive(AFTERWARDS);
   else {
     stopKeepAlive?.();
     stopKeepAlive = null;

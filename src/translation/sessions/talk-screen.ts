@@ -1,7 +1,7 @@
 import { nothing, render } from 'lit-html';
 import { navigateBack, navigateTo, toast, type Visit } from '../../core';
 import { holdReload, whenUserLeaves } from '../../net';
-import { holdKeepAlive } from '../../shell/keep-alive';
+import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import { showEnd, type EndTexts } from './end-screen';
 import { forgetTalk, ownTalk, releaseTalk, updateStoredTalk } from './kept-talks';
 import { saveQuietly } from './save-talk';
@@ -150,7 +150,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.isEnding = true;
     this.languages = { lang_pair: this.talk.draft().lang_pair };
     this.paint();
-    const releases = [holdReload('last words'), holdKeepAlive({ title: '正在整理', text: '离开应用后仍会继续', ticking: false })];
+    const releases = [holdReload('last words'), holdKeepAlive(AFTERWARDS)];
     const timer = setTimeout(() => {
       this.mayLeave = true;
       this.paint();
