@@ -67,6 +67,18 @@ async function countFrames(page: Page) {
   return () => page.evaluate(() => (window as unknown as { counts: { held: number; samples: number } }).counts);
 }
 
+test('holding a key moves nothing under the finger, even on the smallest phones', async ({ page, person }) => {
+  await page.setViewportSize({ width: 320, height: 640 });
+  await person.open();
+  const { press, release } = await openConversation(page);
+  const keys = page.locator('.od-hkeys');
+  const place = await keys.boundingBox();
+  await press('them');
+  await expect(keys).toContainText('Listening · Release to translate');
+  expect(await keys.boundingBox()).toEqual(place);
+  await release();
+});
+
 test('fifty quick changes of speaker on a slow connection lose no audio and no word', async ({ page, person }) => {
   test.setTimeout(180_000);
   Object.assign(speech, { tones: true, openingMs: 800, finalMs: 200, keeps: true });
