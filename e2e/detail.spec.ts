@@ -844,6 +844,9 @@ test('a todo can be assigned, dated and completed; a change that the service ref
   await expect(tick).toBeChecked();
   line.open();
   await expect(tick).not.toBeChecked();
+  // After the failure, the recording is read again.
+  await expect(toast(page)).toHaveText('操作失败，请重试');
+  await settle(page);
 
   // The minutes were regenerated on another device: another todo has this one's index now.
   site.service.faults.clear();
