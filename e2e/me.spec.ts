@@ -95,6 +95,29 @@ test('an account that can\'t be deleted shows the reason and keeps its recording
   await expect(page.locator('#kx-entry-gate')).toBeVisible();
 });
 
+test('an account whose deletion was answered too late is gone at the second try, with its data on the device', async ({ page, person, site }) => {
+  person.has({ title: '删掉的录音' });
+  await person.open();
+  await openMe(page, 'edit');
+  const ask = async () => {
+    await page.locator('[data-zed="del"]').tap();
+    await page.locator('.kx-cfm-ok').tap();
+  };
+  await page.route('**/auth/me/delete', async (route) => {
+    await route.fetch();
+    await route.fulfill({ status: 504 });
+  }, { times: 1 });
+  await ask();
+  await expect(toast(page)).toHaveText('注销失败，请检查网络后重试');
+  const { id } = await page.evaluate(() => JSON.parse(localStorage.getItem('kestro_user')!) as { id: string });
+  await ask();
+  await expect(toast(page)).toHaveText('账号已注销');
+  await expect(page.locator('#kx-entry-gate')).toBeVisible();
+  const stored = await page.evaluate(() => [localStorage.getItem('kx_deleted_user'), localStorage.getItem('kx_list_cache_v1')]);
+  expect(stored).toEqual([id, null]);
+  expect(site.service.shownRecords(person.phone)).toEqual([]);
+});
+
 test('an export waits for the rate limit, counts unreadable minutes, and makes no file after a sign-out', async ({
   page, person, site, context,
 }) => {

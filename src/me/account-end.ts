@@ -1,6 +1,6 @@
 import { coverApp } from '../account';
 import { $$, closeTopOverlay, kxConfirmDialog, toast } from '../core';
-import { KestroAuth, loadTokens, mayReload, ServiceError, within } from '../net';
+import { holdReload, KestroAuth, loadTokens, mayReload, ServiceError, within } from '../net';
 
 const READ_MS = 700;
 const LOGOUT_MS = 3000;
@@ -15,9 +15,12 @@ export function showSignIn(): void {
   coverApp();
 }
 
-function startAnew(message: string): void {
+function startAnew(message: string, allowReload?: () => void): void {
   toast(message);
-  setTimeout(showSignIn, READ_MS);
+  setTimeout(() => {
+    allowReload?.();
+    showSignIn();
+  }, READ_MS);
 }
 
 export async function logOut(): Promise<void> {
@@ -36,10 +39,15 @@ export function deleteAccount(): Promise<void> {
       danger: true,
       onCancel: resolve,
       onOk: () => {
+        // An ended session would reload the page before the message is read.
+        const allowReload = holdReload('account deletion');
         KestroAuth.deleteAccount()
           .then(
-            () => startAnew('账号已注销'),
-            (error) => toast(error instanceof ServiceError && error.isRefusal ? error.message : '注销失败，请检查网络后重试'),
+            () => startAnew('账号已注销', allowReload),
+            (error) => {
+              toast(error instanceof ServiceError && error.isRefusal ? error.message : '注销失败，请检查网络后重试');
+              allowReload();
+            },
           )
           .finally(resolve);
       },

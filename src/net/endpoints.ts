@@ -113,6 +113,7 @@ export const API = {
 
   accountExport: path('auth', 'me', 'export'),
   me: path('auth', 'me'),
+  accountDelete: path('auth', 'me', 'delete'),
   phoneRebind: path('auth', 'phone', 'rebind'),
   notifications: path('notifications') + query({ limit: 30 }),
   notificationsUnread: path('notifications', 'unread-count'),

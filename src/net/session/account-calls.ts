@@ -61,9 +61,11 @@ export async function setPassword(newPassword: string, oldPassword?: string): Pr
 
 /** Signs out only after the service has accepted the deletion; a refusal rejects with the service's message. */
 export async function deleteAccount(): Promise<AccountReply> {
-  const response = await sendAccount('auth/me/delete', {}, await currentBearer());
+  const response = await fetch(API.accountDelete, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: '{}' });
   const reply = (await response.json()) as AccountReply;
-  if (!response.ok || reply.ok === false) {
+  // An earlier try, whose reply was lost, has ended the session with the account.
+  const isGone = response.status === 401 && !loadTokens().access;
+  if (!isGone && (!response.ok || reply.ok === false)) {
     const own = refusalOf(reply);
     throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
   }
