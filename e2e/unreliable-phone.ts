@@ -152,8 +152,13 @@ export class UnreliablePhone {
     }, isFull);
   }
 
+  /** False while the browser would ask before it closes the page. */
+  private mayLeave = () => this.run(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
+
   async kill(): Promise<void> {
-    const isWarned = await this.run(() => document.body.innerText.includes('还没存到本机'));
+    // The browser also asks during a recording, which loses nothing.
+    const isAsked = !(await this.mayLeave()) && !(await this.run(() => window.__kx_app.recording));
+    const isWarned = isAsked || (await this.run(() => document.body.innerText.includes('还没存到本机')));
     if (isWarned) for (const one of this.expected) one.mayBeLost ||= !this.arrived(one.name).length;
     await this.run(() => void Object.assign(window, { isKilled: true }));
     await this.page.reload();
@@ -178,6 +183,8 @@ export class UnreliablePhone {
     this.user = phone;
     const isIn = (number: string) => localStorage.getItem('kestro_user')?.includes(number) ?? false;
     while (!(await this.run(isIn, phone))) await this.later(1);
+    // Like the sign-in form, which covers the app until then.
+    if (await this.mayLeave()) await this.page.reload();
   }
 
   async signIn(phone: string): Promise<void> {
