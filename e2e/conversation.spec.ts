@@ -317,6 +317,28 @@ test('speech that never reached the service is recognized after a reload', async
     .toEqual([['一二三', 'four five six']]);
 });
 
+test('a turn whose middle was cut off from its translation is translated as a whole after a reload', async ({ page, person, site }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await page.clock.install();
+  await person.open();
+  const { press } = await openConversation(page);
+  await press('them');
+  await expect(page.locator('.hears')).toBeVisible();
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'subtitle.source', text: 'not today', isFinal: true });
+  await expect(page.locator('.od-bub .src')).toHaveText('not today');
+  speech.openingMs = 60_000;
+  dropSockets();
+  await speak(page, [4, 5, 6]);
+  await talkCopied(page);
+  speech.openingMs = 0;
+  await page.reload();
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans])))
+    .toEqual([[['not today four five six', '[zh] not today four five six']]]);
+});
+
 test('speech on a slow connection is reported as delayed, not as unrecognized', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 60_000 });
   await giveVoice(page);

@@ -1,8 +1,9 @@
 import type { DBSchema } from 'idb';
 import type { Pcm } from '../../core/media';
+import { odJoinSeg } from '../../core/speech/join-segments';
 import { databaseOf } from '../../net/database';
 import { Interpreter } from '../speech/interpreter';
-import { joined, type Pair } from '../speech/subtitles';
+import type { Pair } from '../speech/subtitles';
 import { translateText } from '../translate-text';
 import { languagesOf, type SessionDraft, type TranslateSegment } from './session';
 
@@ -76,7 +77,10 @@ export async function hearRest(talk: string, draft: SessionDraft): Promise<Sessi
   const rest = await open().then((db) => db.getAll('speech', ofTalk(talk))).catch(noneIfDenied);
   for (const { at, understood, languages, frames } of rest) {
     const segment = segments[at];
-    if (segment) segments[at] = { ...segment, ...joined([understood, await hear(frames, languages)]) };
+    if (!segment) continue;
+    const { src, dst } = await hear(frames, languages);
+    // The beginning may lack its translation: then the whole text is translated.
+    segments[at] = { ...segment, src: odJoinSeg(understood.src, src), dst: understood.src ? '' : dst };
   }
   return { ...draft, segments: await Promise.all(segments.map((segment) => translated(segment, languagesOf(draft)))) };
 }
