@@ -52,11 +52,13 @@ export const settings = {
   },
   setOwner: (address = '') => saveJson(OWNERS, { ...loadJson<ByAddress<string>>(OWNERS), [address]: dataOwner() }),
 
-  /** Makes the present user the owner of the card. The files in `othersFiles` stay with their owners. */
+  /**
+   * Makes the present user the owner of the card. The files in `othersFiles` stay with their owners. One without an owner may
+   * be of the last user or of this one, for the card knows no users: it is fetched only on request.
+   */
   claimCard(address = '', othersFiles: string[]): void {
     const all = loadJson<ByAddress<ByAddress<string>>>(FILE_OWNERS);
-    const before = loadJson<ByAddress<string>>(OWNERS)?.[address] ?? UNKNOWN;
-    const fileOwners = Object.fromEntries(othersFiles.map((name) => [name, all?.[address]?.[name] ?? before]));
+    const fileOwners = Object.fromEntries(othersFiles.map((name) => [name, all?.[address]?.[name] ?? UNKNOWN]));
     saveJson(FILE_OWNERS, { ...all, [address]: fileOwners });
     settings.setOwner(address);
   },
