@@ -1,7 +1,7 @@
 import { API } from '../endpoints';
 import { readEnvelope } from '../envelope';
 import { ServiceError } from '../service';
-import { whileUserStays } from '../user-change';
+import { dataOwner, whileUserStays } from '../user-change';
 import { bearer, KestroAuth, refusalOf, sendAccount, signOut, type AccountReply } from './auth';
 import { buildDeviceBody, detectPlatform } from './device';
 import { ensureFreshToken } from './renewal';
@@ -59,14 +59,20 @@ export async function setPassword(newPassword: string, oldPassword?: string): Pr
   );
 }
 
+/** The user whose deletion got no clear answer: the account may be gone, and its session with it. */
+let unanswered: string | undefined;
+
 /** Signs out only after the service has accepted the deletion; a refusal rejects with the service's message. */
 export async function deleteAccount(): Promise<AccountReply> {
+  const user = dataOwner();
+  const mayBeGone = unanswered === user;
+  unanswered = user;
   const response = await fetch(API.accountDelete, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: '{}' });
   const reply = (await response.json()) as AccountReply;
-  // An earlier try, whose reply was lost, has ended the session with the account.
-  const isGone = response.status === 401 && !loadTokens().access;
+  const isGone = mayBeGone && response.status === 401 && !loadTokens().access;
   if (!isGone && (!response.ok || reply.ok === false)) {
     const own = refusalOf(reply);
+    if (own) unanswered = undefined;
     throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
   }
   signOut(true);

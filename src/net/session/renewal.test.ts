@@ -2,9 +2,10 @@ import { service } from '../service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { KestroAuth } from './auth';
 import { patchedFetch } from '../request';
-import { mayReload } from '../reload';
+import { holdReload, mayReload } from '../reload';
 import { ensureFreshToken } from './renewal';
 import { loadTokens, nowSec, saveTokens } from './tokens';
+import { deletedUser } from '../user-change';
 
 const path = '/api/v1/kestrix/records';
 const session = (name: string, seconds: number, refreshSeconds = 10_000) => ({
@@ -162,4 +163,21 @@ test('a refused account deletion keeps the session and tells why', async () => {
   service.answer = () => Response.json({ message: '还有未完成的订单' }, { status: 409 });
   await expect(KestroAuth.deleteAccount()).rejects.toThrow('还有未完成的订单');
   expect(loadTokens().access).toBe('old-access');
+});
+
+test.each([
+  ['an earlier deletion got no answer', 'anna', true],
+  ['no deletion was tried before', 'ben', false],
+])('an account whose session has ended counts as deleted only if %s', async (_, tried, isDeleted) => {
+  window.fetch = patchedFetch as typeof fetch;
+  // An ended session reloads the page.
+  holdReload('test');
+  const signIn = (id: string) => saveTokens({ ...session('old', 3600), user: { id } });
+  signIn(tried);
+  service.answer = () => new Response('', { status: 504 });
+  await expect(KestroAuth.deleteAccount()).rejects.toThrow();
+  signIn('anna');
+  service.answer = () => Response.json({ ok: false, error: { message: '请先登录' } }, { status: 401 });
+  expect(await KestroAuth.deleteAccount().then(() => true, () => false)).toBe(isDeleted);
+  expect(deletedUser()).toBe(isDeleted ? 'anna' : null);
 });
