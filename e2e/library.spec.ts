@@ -189,6 +189,7 @@ test('recordings that aren’t uploaded are listed, and can be exported or delet
   await expect(page.getByText('还没有录音')).toHaveCount(0);
 
   await task('太长的录音').getByRole('button', { name: '删除本机录音' }).tap();
+  await expect(page.getByText(/\d\d:\d\d · 00:05/)).toBeVisible();
   await page.getByRole('button', { name: '保留录音' }).tap();
   await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
   await expect(task('太长的录音')).toBeVisible();

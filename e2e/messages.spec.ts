@@ -58,7 +58,9 @@ test('a list of messages that failed to load can be retried; a failure to mark a
   (site.service.store.account(person.phone).shelves.notifications as object[]).unshift(message('2', 'approval_pending', '邮件待确认'));
   await page.getByRole('button', { name: '全部标为已读' }).tap();
   await expect(page.getByText('全部已读', { exact: true })).toBeVisible();
-  await expect(page.getByText('邮件待确认')).toBeVisible();
+  // Only the todos list a draft that has no recording.
+  await page.getByText('邮件待确认').tap();
+  await expect(page.locator('.active[data-proto-state="todohub"]')).toBeVisible();
 });
 
 test('a new message appears in the open message centre', async ({ page, person, site }) => {

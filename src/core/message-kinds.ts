@@ -31,14 +31,15 @@ export interface MessageKind {
   staysOpen?: boolean;
 }
 
-const opensRecord = (view: string) => ({ payload }: Notification) => {
+/** `other`: where messages that are about no recording lead. */
+const opensRecord = (view: string, other = view) => ({ payload }: Notification) => {
   if (payload?.record_id) void openRecord(payload.record_id, view);
-  else navigateTo(view);
+  else navigateTo(other);
 };
 
 /** Categories with their defaults; features replace theirs with `defineMessageKind`. */
 const kinds = new Map<string, MessageKind>(Object.entries({
-  approval_pending: { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm') },
+  approval_pending: { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm', 'todohub') },
   agent_done: { group: 'summary', icon: 'spark', tag: { text: 'AI成稿', tone: 'g' }, open: opensRecord('summary') },
   export_ready: { group: 'summary' },
   commitment_overdue: { group: 'todo', icon: 'clock', tag: { text: '逾期', tone: 'r' }, open: () => navigateTo('initiatives') },

@@ -1,4 +1,4 @@
-import { App, kxConfirmDialog, toast } from '../core';
+import { App, fmtDur, fmtWhen, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
 import { claimNative, discardNative, pending, uploadQueue, type QueuedUploadSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
@@ -45,9 +45,10 @@ async function recover(session: RecoverableSession, title: string): Promise<void
 const confirmed = (options: Parameters<typeof kxConfirmDialog>[0]) =>
   new Promise<boolean>((resolve) => kxConfirmDialog({ ...options, onOk: () => resolve(true), onCancel: () => resolve(false) }));
 
-const confirmedDeletion = () => confirmed({
+/** `about` tells which recording is deleted: all that were never uploaded have the same title. */
+const confirmedDeletion = (about = '') => confirmed({
   title: '删除这段本机录音？',
-  body: '删除后无法恢复，尚未上传的原音也会从本机移除。',
+  body: `${about}删除后无法恢复，尚未上传的原音也会从本机移除。`,
   cancelLabel: '保留录音',
   okLabel: '确认删除',
   danger: true,
@@ -66,8 +67,8 @@ async function discard(nativeId: string): Promise<boolean> {
   return isGone;
 }
 
-async function deleteFromDevice({ id, type, nativeId }: QueuedUploadSummary): Promise<void> {
-  if (!(await confirmedDeletion())) return;
+async function deleteFromDevice({ id, type, nativeId, createdAt, durationSec }: QueuedUploadSummary): Promise<void> {
+  if (!(await confirmedDeletion(`${fmtWhen(createdAt)} · ${fmtDur(durationSec)}\n`))) return;
   // The queue keeps its entry as long as the shell has the audio.
   if (type !== 'native' || !nativeId || (await discard(nativeId))) await uploadQueue.delete(id);
 }
