@@ -330,7 +330,7 @@ test('a recording that a sign-out has ended is uploaded only to its owner', asyn
   await person.open();
   await record(page, 2);
   await page.evaluate(() => window.KestroAuth.logout());
-  await expect(page.getByText('原音已存本机，正在自动重传')).toBeVisible();
+  await expect(page.getByText('原音已存本机 · 登录后自动上传')).toBeVisible();
   const next = `139${person.phone.slice(3)}`;
   await signIn(next);
   expect(await queued()).toBe(0);
