@@ -263,6 +263,8 @@ test('a long transcript may take two minutes to translate', async ({ page, perso
   await page.getByRole('button', { name: '显示语言：中文' }).tap();
   await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
   await asked;
+  // A reply that is still arriving when the clock jumps would count as stalled.
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('[en] 周会');
   await page.clock.runFor(120_000);
   line.open();
   await expect(page.getByText('已切换至 English')).toBeVisible();
