@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os';
 import { findBrowser } from './scripts/tools.mjs';
 import { defineConfig } from '@playwright/test';
 
@@ -9,7 +8,6 @@ process.env.TZ = 'Asia/Shanghai';
 export default defineConfig({
   testDir: 'e2e',
   fullyParallel: true,
-  workers: availableParallelism(),
   // Generous: a busy machine is no failure.
   timeout: 60_000,
   expect: { timeout: 15_000, toPass: { intervals: [100] } },

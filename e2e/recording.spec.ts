@@ -121,6 +121,7 @@ for (const [where, open] of [['browser', 'open'], ['shell', 'openInShell']] as c
       const ask = mediaDevices.getUserMedia.bind(mediaDevices);
       const granted = new Promise((resolve) => addEventListener('granted', resolve));
       mediaDevices.getUserMedia = async (wanted) => {
+        Object.assign(window, { microphone: undefined });
         await granted;
         const microphone = await ask(wanted);
         Object.assign(window, { microphone });
@@ -128,6 +129,8 @@ for (const [where, open] of [['browser', 'open'], ['shell', 'openInShell']] as c
       };
     });
     await page.locator('.phone-recbtn').tap();
+    // A user who signs out before the prompt isn't asked at all.
+    await page.waitForFunction(() => 'microphone' in window);
     await page.evaluate(() => window.KestroAuth.logout());
     await page.evaluate(() => dispatchEvent(new Event('granted')));
     const trackState = () => page.evaluate(() => (window as { microphone?: MediaStream }).microphone?.getTracks()[0]!.readyState);
