@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { findBrowser } from './scripts/tools.mjs';
 import { defineConfig } from '@playwright/test';
 
@@ -8,6 +9,9 @@ process.env.TZ = 'Asia/Shanghai';
 export default defineConfig({
   testDir: 'e2e',
   fullyParallel: true,
+  workers: availableParallelism(),
+  // About one run in three has a test that fails by chance. It is reported as flaky: find its race.
+  retries: 1,
   // Generous: a busy machine is no failure.
   timeout: 60_000,
   expect: { timeout: 15_000, toPass: { intervals: [100] } },

@@ -296,16 +296,18 @@ test('a session that has expired only by the device\'s clock is renewed; after i
   person,
   site,
 }) => {
-  const comeBackLate = async () => {
+  const comeBackLate = async (meanwhile?: () => void) => {
     await page.evaluate(() => ['kestro_access_exp', 'kestro_refresh_exp'].forEach((key) => localStorage.setItem(key, '1')));
-    await page.reload();
+    await page.goto('/odalen/manifest.json');
+    meanwhile?.();
+    await page.goto('/odalen/app/');
   };
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await comeBackLate();
   await expect(page.getByText('还没有录音')).toBeVisible();
-  site.service.store.endSessions(site.service.store.account(person.phone).user.id);
-  await comeBackLate();
+  // An open page would reload itself when its session ends.
+  await comeBackLate(() => site.service.store.endSessions(site.service.store.account(person.phone).user.id));
   await fillCode(page, person.phone);
   // A refused request of the old session must not reload the page, which would empty the form.
   await page.evaluate(() => fetch('/api/v1/kestrix/records'));
