@@ -30,7 +30,7 @@ const IDLE = '开始录音';
 export function setIdleLabel(text: string): () => void {
   const label = $('#kxRecLabel')!;
   label.textContent = text;
-return () => (label.textContent = IDLE);
+  return () => (label.textContent = IDLE);
 }
 
 function setRecBtn(recording: boolean): void {
