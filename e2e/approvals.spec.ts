@@ -7,6 +7,18 @@ import { frames, gate, settle, watchRequests } from './timing';
 
 const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
 
+/** Opens a second tab, and shows the drafts of the open recording in both. */
+async function openSecondTab(page: Page): Promise<Page> {
+  const other = await page.context().newPage();
+  await other.goto('/odalen/app/');
+  for (const tab of [page, other]) {
+    await tab.waitForFunction(() => '__kxNavigateTo' in window);
+    await tab.evaluate(() => window.__kxNavigateTo('confirm'));
+    await expect(card(tab, '报价')).toBeVisible();
+  }
+  return other;
+}
+
 test('the edited text of a draft survives other decisions and reloads, and is sent as edited', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
@@ -173,19 +185,14 @@ test('after a reload, the page of a mail of the general chat finds out whether i
 });
 
 test('when two tabs approve the same mail with different texts, one is sent, and only its tab says so', async ({
-  page, person, site, context,
+  page, person, site,
 }) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价');
   await person.open();
-  const tabs = [page, await context.newPage()];
-  await tabs[1]!.goto('/odalen/app/');
-  for (const [index, tab] of tabs.entries()) {
-    await tab.waitForFunction(() => '__kxNavigateTo' in window);
-    await tab.evaluate(() => window.__kxNavigateTo('confirm'));
-    await card(tab, '报价').getByRole('textbox').fill(`${index}`);
-  }
+  const tabs = [page, await openSecondTab(page)];
+  for (const [index, tab] of tabs.entries()) await card(tab, '报价').getByRole('textbox').fill(`${index}`);
   const line = gate();
   site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened });
   const { sent } = workOf(account);
@@ -200,20 +207,14 @@ test('when two tabs approve the same mail with different texts, one is sent, and
 });
 
 test('when a mail is sent from one tab, the text that the user wrote for it in another can still be copied there', async ({
-  page, person, site, context,
+  page, person, site,
 }) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价');
   drafted(account, 'a', '合同');
   await person.open();
-  const other = await context.newPage();
-  await other.goto('/odalen/app/');
-  for (const tab of [page, other]) {
-    await tab.waitForFunction(() => '__kxNavigateTo' in window);
-    await tab.evaluate(() => window.__kxNavigateTo('confirm'));
-    await expect(card(tab, '报价')).toBeVisible();
-  }
+  const other = await openSecondTab(page);
   await card(page, '报价').getByRole('textbox').fill('我的报价');
   await card(page, '合同').getByRole('textbox').fill('我的合同');
   await card(other, '报价').getByRole('button', { name: '确认发送' }).tap();
@@ -267,13 +268,7 @@ test('an approval that never arrived locks the draft in all tabs for a minute; t
   drafted(site.service.store.account(person.phone), 'a', '报价');
   await person.open();
   // A second tab, opened before the approval.
-  const other = await context.newPage();
-  await other.goto('/odalen/app/');
-  for (const tab of [page, other]) {
-    await tab.waitForFunction(() => '__kxNavigateTo' in window);
-    await tab.evaluate(() => window.__kxNavigateTo('confirm'));
-    await expect(card(tab, '报价')).toBeVisible();
-  }
+  const other = await openSecondTab(page);
   const approved: string[] = [];
   await context.route('**/approve', (route) => (approved.push(route.request().postDataJSON().edited_body), route.abort()));
   const approve = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
