@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
-import { expect, test } from './site';
+import { expect, test, type Person, type Site } from './site';
 import { talkCopied } from './talk-copy';
 import { settle } from './timing';
 import { giveVoice, reachWord, speak } from './voice';
@@ -66,6 +66,10 @@ async function countFrames(page: Page) {
   });
   return () => page.evaluate(() => (window as unknown as { counts: { held: number; samples: number } }).counts);
 }
+
+/** The sentences of the user's archived talks, each with its translation. */
+const translationsOf = ({ service }: Site, { phone }: Person) =>
+  service.shownRecords(phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]));
 
 test('holding a key moves nothing under the finger, even on the smallest phones', async ({ page, person }) => {
   await page.setViewportSize({ width: 320, height: 640 });
@@ -263,7 +267,6 @@ test('a sentence that wasn’t translated to its end before a reload is translat
   speech.tones = true;
   await giveVoice(page);
   await person.open();
-  const translated = () => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]));
   const { press } = await openConversation(page);
   await press('them');
   await expect(page.locator('.hears')).toBeVisible();
@@ -272,7 +275,7 @@ test('a sentence that wasn’t translated to its end before a reload is translat
   speech.say({ type: 'subtitle.translation', text: '今天' });
   await expect(page.locator('.od-bub .dst')).toHaveText('今天');
   await page.reload();
-  await expect.poll(translated).toEqual([[['not today', '[zh] not today']]]);
+  await expect.poll(() => translationsOf(site, person)).toEqual([[['not today', '[zh] not today']]]);
 
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await page.getByRole('button', { name: '同声传译' }).tap();
@@ -282,7 +285,7 @@ test('a sentence that wasn’t translated to its end before a reload is translat
   speech.say({ type: 'subtitle.translation', text: '明天' });
   await expect(page.locator('#od-ls-live .dst')).toHaveText('明天');
   await page.reload();
-  await expect.poll(translated).toContainEqual([['not tomorrow', '[zh] not tomorrow']]);
+  await expect.poll(() => translationsOf(site, person)).toContainEqual([['not tomorrow', '[zh] not tomorrow']]);
 });
 
 test('cancelling a turn deletes its copy on the device', async ({ page, person }) => {
@@ -335,7 +338,7 @@ test('a turn whose middle was cut off from its translation is translated as a wh
   speech.openingMs = 0;
   await page.reload();
   await expect
-    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans])))
+    .poll(() => translationsOf(site, person))
     .toEqual([[['not today four five six', '[zh] not today four five six']]]);
 });
 

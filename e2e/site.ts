@@ -12,7 +12,7 @@ const poll: typeof baseExpect.poll = (ask, options) =>
 
 export const expect = new Proxy(baseExpect, { get: (all, name) => (name === 'poll' ? poll : Reflect.get(all, name)) });
 
-interface Site {
+export interface Site {
   service: LocalService;
   /** Where the built site is served. */
   origin: string;
@@ -20,7 +20,7 @@ interface Site {
 
 let phones = 0;
 
-interface Person {
+export interface Person {
   phone: string;
   /** Opens the app as a signed-in user who has accepted the agreements and seen the welcome. */
   open(path?: string): Promise<void>;
