@@ -10,8 +10,6 @@ export default defineConfig({
   testDir: 'e2e',
   fullyParallel: true,
   workers: availableParallelism(),
-  // About one run in three has a test that fails by chance. It is reported as flaky: find its race.
-  retries: 1,
   // Generous: a busy machine is no failure.
   timeout: 60_000,
   expect: { timeout: 15_000, toPass: { intervals: [100] } },

@@ -1,3 +1,4 @@
+import { openDB } from 'idb';
 import type { InjectedBridge, NativePlugins } from '../../src/shell/types';
 import { updater } from './updater';
 
@@ -12,22 +13,22 @@ export const system: InjectedBridge = {
   notifyResult: async (result) => console.info('shell notification', result),
 };
 
-const BACKUP = 'local-shell-backup';
-const backup = () => caches.open(BACKUP);
+// Kept when the page clears `localStorage`, like in the real shell. Playwright deletes databases after each test, but not the
+// cache storage: there, the sign-out of one test would end the session of the next.
+const backup = openDB<{ items: { key: string; value: string } }>('local-shell-backup', 1, {
+  upgrade: (db) => void db.createObjectStore('items'),
+});
 
 export const systemPlugins: Partial<NativePlugins> = {
-  // Stored outside of `localStorage`, like in the real shell: the backup survives when tests clear that.
   KestroNative: {
     ...updater,
     async setBackupItem({ key, value }) {
-      await (await backup()).put(`/${key}`, new Response(value));
+      await (await backup).put('items', value, key);
     },
     async getBackupBundle() {
-      const store = await backup();
-      const entryOf = async (request: Request) =>
-        [new URL(request.url).pathname.slice(1), await (await store.match(request))!.text()];
-      const entries = (await store.keys()).map(entryOf);
-      return Object.fromEntries(await Promise.all(entries)) as { [key: string]: string };
+      const store = (await backup).transaction('items').store;
+      const [keys, values] = await Promise.all([store.getAllKeys(), store.getAll()]);
+      return Object.fromEntries(keys.map((key, place) => [key, values[place]!]));
     },
     async saveFile({ base64, filename, mime }) {
       const link = document.createElement('a');
