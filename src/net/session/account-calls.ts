@@ -1,7 +1,7 @@
 import { API } from '../endpoints';
 import { readEnvelope } from '../envelope';
 import { ServiceError } from '../service';
-import { dataOwner, whileUserStays } from '../user-change';
+import { dataOwner, userSignal, whileUserStays } from '../user-change';
 import { bearer, KestroAuth, refusalOf, sendAccount, signOut, type AccountReply } from './auth';
 import { buildDeviceBody, detectPlatform } from './device';
 import { ensureFreshToken } from './renewal';
@@ -67,7 +67,13 @@ export async function deleteAccount(): Promise<AccountReply> {
   const user = dataOwner();
   const mayBeGone = unanswered === user;
   unanswered = user;
-  const response = await fetch(API.accountDelete, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: '{}' });
+  const response = await fetch(API.accountDelete, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: '{}',
+    // A late reply would sign out the next user and delete their data.
+    signal: userSignal(),
+  });
   const reply = (await response.json()) as AccountReply;
   const isGone = mayBeGone && response.status === 401 && !loadTokens().access;
   if (!isGone && (!response.ok || reply.ok === false)) {

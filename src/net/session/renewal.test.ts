@@ -158,6 +158,20 @@ test('a late reply to a profile change doesn’t replace the next user’s profi
   expect(KestroAuth.getUser()).toEqual({ id: 'ben' });
 });
 
+test('a late reply to an account deletion doesn’t sign out the next user', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  const signIn = (id: string) => saveTokens({ ...session(id, 3600), user: { id } });
+  signIn('anna');
+  let finish!: (response: Response) => void;
+  service.answer = () => new Promise((resolve) => (finish = resolve));
+  const deletion = KestroAuth.deleteAccount().catch(() => undefined);
+  await vi.waitFor(() => expect(service.to('auth/me/delete')).toHaveLength(1));
+  signIn('ben');
+  finish(Response.json({ ok: true }));
+  await deletion;
+  expect([loadTokens().access, deletedUser()]).toEqual(['ben-access', null]);
+});
+
 test('a refused account deletion keeps the session and tells why', async () => {
   saveTokens(session('old', 3600));
   service.answer = () => Response.json({ message: '还有未完成的订单' }, { status: 409 });
