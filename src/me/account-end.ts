@@ -46,7 +46,7 @@ export function deleteAccount(): Promise<void> {
             () => startAnew('账号已注销', allowReload),
             (error) => {
               toast(error instanceof ServiceError && error.isRefusal ? error.message : '注销失败，请检查网络后重试');
-              allowReload();
+              setTimeout(allowReload, READ_MS);
             },
           )
           .finally(resolve);
