@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { InjectedBridge } from '../shell';
+import { KestroAuth } from '../net';
 import { signIn } from '../net/user.fixture';
 import { fetchFiles, readFiles, readLedger } from './files';
 import { settings } from './settings';
@@ -38,4 +39,19 @@ test('"sync now" leaves the files of the previous user on the card', async () =>
   settings.claimCard('A', ['of anna']);
   await fetchFiles();
   expect(ordered).toEqual([['of ben']]);
+});
+
+test('files aren’t fetched when their user has left while the token was being renewed', async () => {
+  const idle = () => undefined;
+  const penSync = vi.fn(() => ({}));
+  window.KestroNative = { penScan: idle, penStatus: () => ({}), penList: () => ({}), penSync } as unknown as InjectedBridge;
+  signIn('anna');
+  settings.setOwner('A');
+  changeCard({ paired: { address: 'A' }, syncing: false, entries: [{ name: 'of anna', size: 1, durationMs: 1, synced: false }] });
+  vi.spyOn(KestroAuth, 'freshAccess').mockImplementation(async () => {
+    signIn('ben');
+    return 'token of ben';
+  });
+  await fetchFiles();
+  expect(penSync).not.toHaveBeenCalled();
 });

@@ -3,6 +3,7 @@ import { dataOwner, listOf, loadTokens } from '../net';
 import { call, callWithTimeout, cardBridge, currentToken, importArguments } from './bridge';
 import { eachOnce } from '../core/lists/each-once';
 import { noteOrder } from '../imports';
+import { isOwn, recordingOwner } from '../pipeline';
 import { settings } from './settings';
 import { card, changeCard, isAtWork, isFetching, othersFiles, ownUnsynced, unsynced } from './state';
 import { newBrake } from './sync-brake';
@@ -70,7 +71,10 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   track('sync_start', { count: names.length });
   try {
     const { started = [], failed = [] } = (await untilStalled(async () => {
+      const owner = recordingOwner();
       const token = await currentToken();
+      // Another user may have signed in since: the files would be uploaded to their account.
+      if (!isOwn(owner)) return undefined;
       noteOrder('card', names);
       return call('penSync', names, ...importArguments(token));
     })) ?? {};
