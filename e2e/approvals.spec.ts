@@ -142,6 +142,15 @@ test('a mail drafted in the general chat, which has no recording, is approved fr
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
   const row = page.locator('[data-apr=""]');
   await row.tap();
+  await card(page, '合同').getByRole('textbox').fill('我的');
+  await card(page, '合同').getByText('AI 写的草稿').tap();
+  // A double tap on "use the AI text" must not hit the button that sends it, which moves under the finger.
+  const dialog = page.getByRole('dialog');
+  await expect(dialog).not.toHaveCSS('pointer-events', 'none');
+  expect(await dialog.evaluate((element) => {
+    element.querySelector<HTMLElement>('details .button')!.click();
+    return getComputedStyle(element).pointerEvents;
+  })).toBe('none');
   await card(page, '合同').getByRole('textbox').fill('我的合同');
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByText('已确认 ✓')).toBeVisible();

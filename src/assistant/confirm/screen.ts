@@ -31,9 +31,7 @@ export function enter({ view, signal }: Visit): void {
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
-    const drafts = groups().flatMap((group) => [group, draftBehind(group)]);
-    const cards = [...drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)), ...goneDrafts().map(({ id }) => id)];
-    keepSteady($('.phone-confirm-card', view)!, cards.join());
+    keepSteady($('.phone-confirm-card', view)!, listedDrafts());
   };
   on('approvals-changed', paint, signal);
   on('record-changed', () => {
@@ -43,6 +41,12 @@ export function enter({ view, signal }: Visit): void {
   followOutcomes(signal);
   if (App.activeId) void load(App.activeId);
   paint();
+}
+
+/** Everything that the cards list, for `steadyTaps`: when a draft comes or goes, also behind the user's own text, buttons move. */
+export function listedDrafts(): string {
+  const drafts = groups().flatMap((group) => [group, draftBehind(group)]);
+  return [...drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)), ...goneDrafts().map(({ id }) => id)].join();
 }
 
 function screen(record: Recording | null): TemplateResult {

@@ -9,10 +9,11 @@ import { openPage } from '../../core/ui/page';
 import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
-import { followOutcomes, groups, load, shown } from '../confirm/approvals';
+import { followOutcomes, load, shown } from '../confirm/approvals';
 import { decide, isLocked, readRuns } from '../confirm/decide';
 import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
+import { listedDrafts } from '../confirm/screen';
 import { decline, textOf } from '../confirm/text';
 import type { RunSummary } from '../runs/agent-run';
 import './draft-page.css';
@@ -94,7 +95,7 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   const keepSteady = steadyTaps();
   const paint = () => {
     const card = oneDraft('', (id) => id === idOf(draft));
-    keepSteady(page.element, groups().map(idOf).join());
+    keepSteady(page.element, listedDrafts());
     if (card || shown.state !== 'ready') page.update(card ?? awaited());
     else page.close();
   };
