@@ -177,4 +177,8 @@ test('after a mail was changed in the general chat and sent, its earlier draft h
   runs = [mail('q'), mail('s', '合同')];
   await load('r');
   expect(groups().map(isSentAsAnother)).toEqual([true, false]);
+  // The same mail of the next week is another one.
+  runs = [mail('t', '报价', Date.now() + 1)];
+  await load('next');
+  expect(groups().map(isSentAsAnother)).toEqual([false]);
 });

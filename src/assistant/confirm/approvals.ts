@@ -9,7 +9,7 @@ import { isAtWork, type AgentRun } from '../runs/agent-run';
 import { reasonOf } from '../runs/reason';
 import { isBeingDecided, setAttempt, toastAbout } from './attempts';
 import { decide, isLocked, offeredGroups, readRuns } from './decide';
-import { actionsIn, deedOf, idOf, type ApprovalGroup, type PendingDraft } from './groups';
+import { actionsIn, deedOf, draftedAt, idOf, type ApprovalGroup, type PendingDraft } from './groups';
 import { editKey } from './text';
 import { storeDecision } from './track-decisions';
 
@@ -61,11 +61,15 @@ export const hasSent = (): boolean =>
   || shown.runs.some(({ artifacts }) => listOf(artifacts).some((one) => one.sent && hasOwnText(one)));
 
 /**
- * Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval; a
- * draft that the user has had changed in the general chat has no recording.
+ * Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval. A
+ * draft that the user has had changed in the general chat has no recording: only this one's later versions count there,
+ * because a mail that is written every week isn't the same action.
  */
-export const isSentAsAnother = (draft: PendingDraft): boolean =>
-  [...decisions(), ...decisionsOn('')].some(({ id, decision }) => mayBeOut(decision) && decision.deed === deedOf(draft) && id !== idOf(draft));
+export function isSentAsAnother(draft: PendingDraft): boolean {
+  const changed = decisionsOn('').filter(({ decision }) => decision.toldAt > draftedAt(draft));
+  const deed = deedOf(draft);
+  return [...decisions(), ...changed].some(({ id, decision }) => mayBeOut(decision) && decision.deed === deed && id !== idOf(draft));
+}
 
 /**
  * Drafts that are decided on or no longer exist, while the user's own text perhaps wasn't sent: another window may have sent

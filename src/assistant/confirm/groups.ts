@@ -73,7 +73,7 @@ function areDifferent(one: PendingDraft, other: PendingDraft): boolean {
 const highest = (drafts: PendingDraft[], rank: (draft: PendingDraft) => number) =>
   drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
 
-const draftedAt = ({ run, approval }: PendingDraft) => approval.drafted ?? run.updated_at ?? 0;
+export const draftedAt = ({ run, approval }: PendingDraft) => approval.drafted ?? run.updated_at ?? 0;
 
 export const newestOf = (drafts: PendingDraft[]) => highest(drafts, draftedAt);
 
