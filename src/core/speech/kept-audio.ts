@@ -28,10 +28,6 @@ export class KeptAudio {
     return [...this.sent.map(({ frame }) => frame), ...this.waiting];
   }
 
-  get isEmpty(): boolean {
-    return this.frames.length === 0;
-  }
-
   get isAllSent(): boolean {
     return this.waiting.length === 0;
   }

@@ -216,9 +216,9 @@ export class SpeechSocket {
     this.audio.sendAgain();
     this.readyAt = 0;
     if (ending && hasSentAll) {
-      const isOver = CLOSED_PROPERLY.includes(lost.code) || this.audio.isEmpty;
       // Some services cut the line at the end in place of closing it.
-      if (isOver || (this.answeredAt > 0 && ++ending.cuts > 1)) return ending.done(true);
+      const isCutAgain = this.answeredAt > 0 && ++ending.cuts > 1;
+      if (isCutAgain || CLOSED_PROPERLY.includes(lost.code)) return ending.done(true);
     }
     this.events.onLost?.(lost);
   }

@@ -2,7 +2,9 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { service } from '../../net/service.fixture';
 import { Interpreter } from './interpreter';
 
-/** A connection that breaks when the source text is complete, but only half of its translation. */
+let hasNetwork = true;
+
+/** A connection. The network breaks when the source text is complete, but only half of its translation. */
 class BrokenLine {
   static readonly OPEN = 1;
   readonly readyState = 1;
@@ -10,18 +12,23 @@ class BrokenLine {
   onopen?: () => void;
   onmessage?: (event: { data: string }) => void;
   onclose?: (event: { code: number }) => void;
+  private hasHeard = false;
 
   constructor() {
+    hasNetwork = true;
     setTimeout(() => this.onopen?.());
   }
 
   send(data: unknown): void {
-    if (typeof data !== 'string') return;
-    setTimeout(() => {
-      this.say('subtitle.source', '我们明天不去了。', true);
-      this.say('subtitle.translation', 'We will go tomorrow', false);
-      this.onclose?.({ code: 1006 });
-    });
+    if (typeof data !== 'string') this.hasHeard = true;
+    else setTimeout(() => (this.hasHeard ? this.answer() : this.onclose?.({ code: 1005 })));
+  }
+
+  private answer(): void {
+    this.say('subtitle.source', '我们明天不去了。', true);
+    this.say('subtitle.translation', 'We will go tomorrow', false);
+    hasNetwork = false;
+    this.onclose?.({ code: 1006 });
   }
 
   close(): void {}
@@ -33,9 +40,9 @@ class BrokenLine {
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('half a translation never counts as the whole: the sentence is translated from its text', async () => {
+test('half a translation never counts as the whole: the sentence is translated from its text once the network is back', async () => {
   vi.stubGlobal('WebSocket', BrokenLine);
-  service.reset(() => Response.json({ ok: true, data: { translated: 'We won’t go tomorrow.' } }));
+  service.reset(() => (hasNetwork ? Response.json({ ok: true, data: { translated: 'We won’t go tomorrow.' } }) : Response.error()));
   const spoken: string[] = [];
   const events = { onText: () => undefined, onTranslated: (text: string) => spoken.push(text) };
   const interpreter = new Interpreter({ from: 'zh', to: 'en' }, events, new AbortController().signal);
