@@ -291,6 +291,29 @@ for (const way of WAYS_BACK) test(`a recording that exists only in the page's me
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a recording found on a full disk after the session has ended doesn\'t hide the app after the next sign-in', async ({ page, person }) => {
+  await person.open();
+  await record(page, 2);
+  await page.goto('/odalen/manifest.json');
+  await page.evaluate(() => {
+    localStorage.setItem('kx_cache_owner', (JSON.parse(localStorage.getItem('kestro_user')!) as { id: string }).id);
+    for (const key of ['kestro_access', 'kestro_refresh', 'kestro_user']) localStorage.removeItem(key);
+  });
+  await page.addInitScript(() => {
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = function (...item) {
+      if (this.name === 'uploads') throw new DOMException('disk full', 'QuotaExceededError');
+      return put.apply(this, item);
+    };
+  });
+  await page.goto('/odalen/app/');
+  await expect(page.locator('.phone-rec-list')).toContainText('等待上传');
+  await fillCode(page, person.phone);
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+  await expect(page.locator('.phone-rec-list')).toBeVisible();
+});
+
 test('a session that has expired only by the device\'s clock is renewed; after its real end, the sign-in form isn\'t reloaded', async ({
   page,
   person,

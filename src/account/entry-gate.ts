@@ -153,6 +153,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
       if (mayReload()) return location.reload();
       // A reload would lose a recording that only this page has, so the app starts without one.
       uncover();
+      document.documentElement.classList.remove('kx-preauth');
       emit('profile-changed');
       void App.boot();
     }, 500);
