@@ -207,16 +207,19 @@ test('discarding a stray recording keeps that one back, not the latest with a no
 });
 
 test.each([['ended', finishStray], ['discarded', leaveStray]])(
-  'a stray recording without a known owner is neither uploaded nor claimed when it is %s',
+  'a stray recording without a known owner that is %s is neither uploaded nor claimed, and its notification goes',
   async (_, end) => {
     const upload = vi.fn();
+    const replaceNotification = vi.fn();
     define({ _uploadNative: upload });
     shellRecorder.unended = null;
     window.KestroNative = {
       stopRecording: async () => ({ id: 'anyone’s', durationSec: 60 }),
       listRecoverable: async () => ({ items: [{ id: 'anyone’s', state: 'ready' }] }),
+      updateRecordingKeepAlive: replaceNotification,
     };
     await end(60);
+    expect(replaceNotification).toHaveBeenCalled();
     expect(upload).not.toHaveBeenCalled();
     expect(isOwnerless('anyone’s')).toBe(true);
   },

@@ -1,6 +1,7 @@
 import { $, emit, showError, toast } from '../../core';
 import { uploadQueue } from '../../pipeline';
 import { injected } from '../../shell';
+import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import { nativePayload } from './native-upload';
 import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
 import { finishStray, stopStray } from './stray';
@@ -47,7 +48,7 @@ async function checkForStray(): Promise<void> {
 
 /** Ends a stray recording that the user doesn't want. The sound stays on the device, and only the user can upload it. */
 export async function leaveStray(seconds: number): Promise<void> {
-  const info = await stopStray(seconds);
+  const info = await stopStray(seconds).finally(holdKeepAlive(AFTERWARDS));
   if (!info.id) return emit('unsent-changed');
   const { payload, owner } = nativePayload(info.id, info.durationSec, info);
   await uploadQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });

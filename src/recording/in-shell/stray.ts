@@ -2,6 +2,7 @@ import { emit } from '../../core';
 import { within } from '../../net';
 import { isOwnerless, latestNative, messageOf, nativeNote, pending } from '../../pipeline';
 import { injected } from '../../shell';
+import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 import { refuse, sendFinished } from './stopped';
 
@@ -35,6 +36,8 @@ export async function finishStray(seconds: number): Promise<void> {
   // Merging a long meeting takes minutes: a row shows it until then.
   const nativeId = unended?.capture.nativeId ?? latestNative() ?? '';
   const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
+  // The ended page has left its notification of a running recording.
+  const release = holdKeepAlive(AFTERWARDS);
   try {
     const info = await within(longestMergeMs(seconds), stopStray(seconds), 'native gave no answer');
     await unended?.captionsEnded;
@@ -46,6 +49,7 @@ export async function finishStray(seconds: number): Promise<void> {
     refuse('stop-fail', '失败', messageOf(error));
   } finally {
     removePlaceholder();
+    release();
     emit('unsent-changed');
   }
 }
