@@ -324,6 +324,8 @@ test('a voice note of the card becomes one todo, even if a reply is lost, and a 
   const noted = () => site.service.shownRecords(person.phone)[0];
   // Until the service has processed the note, it has neither its text nor its todos.
   await expect.poll(() => noted()?.enrichment_status).toBe('done');
+  // The note's row moves up when this one goes: a tap at that moment is ignored.
+  await expect(page.getByText(/录制中/)).toHaveCount(0);
   const more = page.getByRole('button', { name: '更多动作' });
   await more.tap();
   // Only the reply is lost: the todo exists, and the second try must not add another one.
