@@ -169,16 +169,19 @@ test('the text that the user wrote can be copied when the service deletes its ru
   expect(goneDrafts()).toEqual([]);
 });
 
-test('after a mail was changed in the general chat and sent, its earlier draft has a warning', async () => {
+test.each([
+  ['', 'r'],
+  ['r', ''],
+])('after one version of a mail was sent, the other one has a warning: a change in the general chat has no recording', async (one, other) => {
   answer = () => Response.json({ ok: true, data: {} });
-  runs = [mail('p')];
-  await load('');
+  runs = [mail(`p${one}`)];
+  await load(one);
   expect(await decideFirst(true)).toBe(true);
-  runs = [mail('q'), mail('s', '合同')];
-  await load('r');
+  runs = [mail(`q${one}`), mail(`s${one}`, '合同')];
+  await load(other);
   expect(groups().map(isSentAsAnother)).toEqual([true, false]);
   // The same mail of the next week is another one.
-  runs = [mail('t', '报价', Date.now() + 1)];
+  runs = [mail(`t${one}`, '报价', Date.now() + 1)];
   await load('next');
   expect(groups().map(isSentAsAnother)).toEqual([false]);
 });

@@ -62,13 +62,13 @@ export const hasSent = (): boolean =>
 
 /**
  * Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval. A
- * draft that the user has had changed in the general chat has no recording: only this one's later versions count there,
- * because a mail that is written every week isn't the same action.
+ * version from the general chat has no recording: elsewhere, what was sent since this draft was written is taken for the same
+ * action. What was sent before may be the mail of last week.
  */
 export function isSentAsAnother(draft: PendingDraft): boolean {
-  const changed = decisionsOn('').filter(({ decision }) => decision.toldAt > draftedAt(draft));
   const deed = deedOf(draft);
-  return [...decisions(), ...changed].some(({ id, decision }) => mayBeOut(decision) && decision.deed === deed && id !== idOf(draft));
+  const later = decisionsOn().filter(({ decision }) => decision.toldAt > draftedAt(draft));
+  return [...decisions(), ...later].some(({ id, decision }) => mayBeOut(decision) && decision.deed === deed && id !== idOf(draft));
 }
 
 /**

@@ -5,14 +5,17 @@ import { approvalsOf } from './draft';
 
 // The user's decisions on the drafts of a recording, one stored entry per draft. Only `assistant/confirm` writes them.
 
-export const decisionKey = (recordId: string, id = '') => `draft ${recordId}\n${id}`;
+const KIND = 'draft ';
+
+export const decisionKey = (recordId: string, id = '') => `${KIND}${recordId}\n${id}`;
 
 export const decisionOn = (recordId: string, id: string): Decision | undefined => own.get(decisionKey(recordId, id));
 
-export const decisionsOn = (recordId: string): { id: string; decision: Decision }[] =>
-  own.names(decisionKey(recordId)).flatMap((name) => {
+/** The decisions on the drafts of a recording, or on all drafts. */
+export const decisionsOn = (recordId?: string): { id: string; decision: Decision }[] =>
+  own.names(recordId === undefined ? KIND : decisionKey(recordId)).flatMap((name) => {
     const decision = own.get<Decision>(name);
-    return decision ? { id: name.slice(decisionKey(recordId).length), decision } : [];
+    return decision ? { id: name.slice(name.indexOf('\n') + 1), decision } : [];
   });
 
 /** Unique among all runs; the ids of approvals are not. */
