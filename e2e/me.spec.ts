@@ -161,6 +161,25 @@ test('an export waits for the rate limit, counts unreadable minutes, and makes n
   expect(asked).toHaveLength(4);
 });
 
+test('an export makes no file if the session ends before all minutes have been read', async ({ page, person, site }) => {
+  person.has({ title: '周会' }, { title: '例会' });
+  await person.open();
+  await openMe(page, 'dataset');
+  const files: string[] = [];
+  page.on('download', (file) => files.push(file.suggestedFilename()));
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'records/r2/export', until: line.opened }).hit;
+  await page.locator('[data-r="export"]').tap();
+  await page.getByRole('radio', { name: 'Markdown' }).tap();
+  await page.getByRole('button', { name: '开始导出' }).tap();
+  await asked;
+  await expect(page.locator('.export-status')).toHaveText('已读取 1 / 2 条');
+  site.service.store.endSessions(site.service.store.account(person.phone).user.id);
+  line.open();
+  await expect(page.locator('#kx-entry-gate')).toBeVisible();
+  expect(files).toEqual([]);
+});
+
 test('starting an export again while it is running makes only one file', async ({ page, person, site }) => {
   person.has({ title: '周会' });
   await person.open();

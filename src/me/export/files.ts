@@ -1,6 +1,6 @@
 import type { Recording } from '../../core';
 import { saveFile } from '../../core/device/save-file';
-import { API, dataOwner, holdReload, userSignal } from '../../net';
+import { API, dataOwner, holdReload, loadTokens, userSignal } from '../../net';
 import { allMinutes, allRecordings, readPatiently } from './read-all';
 
 export type Format = 'md' | 'json';
@@ -46,6 +46,8 @@ async function makeFile({ format, records }: Choice, progress: Progress): Promis
       unread = 0,
     } = await (format === 'md' ? minutesOf(records, progress) : records ? dataOf(records) : wholeAccount());
     signal.throwIfAborted();
+    // Minutes that were refused after the end of the session would be missing in the file.
+    if (!loadTokens().access) throw new Error('登录已过期，没有导出');
     await save(word, format, content);
     return unread;
   } catch (error) {
