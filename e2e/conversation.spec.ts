@@ -2,7 +2,8 @@ import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
-import { expect, test, type Person, type Site } from './site';
+import { translationsOf } from './archived-talks';
+import { expect, test } from './site';
 import { talkCopied } from './talk-copy';
 import { settle } from './timing';
 import { giveVoice, reachWord, speak } from './voice';
@@ -66,10 +67,6 @@ async function countFrames(page: Page) {
   });
   return () => page.evaluate(() => (window as unknown as { counts: { held: number; samples: number } }).counts);
 }
-
-/** The sentences of the user's archived talks, each with its translation. */
-const translationsOf = ({ service }: Site, { phone }: Person) =>
-  service.shownRecords(phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]));
 
 test('holding a key moves nothing under the finger, even on the smallest phones', async ({ page, person }) => {
   await page.setViewportSize({ width: 320, height: 640 });

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
+import { translationsOf } from './archived-talks';
 import { expect, storedSession, test } from './site';
 import { talkCopied } from './talk-copy';
 import { gate, settle } from './timing';
@@ -174,8 +175,22 @@ test('speech during an outage is recognized and translated after a reload of the
   await talkCopied(page);
   speech.openingMs = 0;
   await page.reload();
-  const both = () => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]));
-  await expect.poll(both).toEqual([[['one two three four', '一二三四'], ['five six seven', '五六七']]]);
+  await expect.poll(() => translationsOf(site, person)).toEqual([[['one two three four', '一二三四'], ['five six seven', '五六七']]]);
+});
+
+test('a sentence that an outage cut off from its translation is translated after a reload, with those before it', async ({
+  page, person, site,
+}) => {
+  await sentenceEnds(page);
+  speech.say({ type: 'subtitle.source', text: 'not today', isFinal: true });
+  await expect(page.locator('#od-ls-live')).toContainText('not today');
+  speech.openingMs = 60_000;
+  dropSockets();
+  await expect(page.locator('.od-ltseg:not(.live)')).toContainText('four not today');
+  await talkCopied(page);
+  speech.openingMs = 0;
+  await page.reload();
+  await expect.poll(() => translationsOf(site, person)).toEqual([[['one two three four not today', '[zh] one two three four not today']]]);
 });
 
 test('speech during an outage stays stored for hours, though the app is opened again without a network', async ({

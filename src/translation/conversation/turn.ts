@@ -77,7 +77,7 @@ export class Turn {
 
   /** Ends at once, with the text so far. */
   close(): void {
-    this.whole ??= this.text;
+    this.whole ??= this.interpreter.subtitles.whole;
     this.offlineSince = 0;
     this.scope.abort();
   }

@@ -8,7 +8,7 @@ import { talkConfig } from '../settings';
 import type { Troubles } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { Interpreter } from '../speech/interpreter';
-import { joined, type Pair } from '../speech/subtitles';
+import { whole, type Pair } from '../speech/subtitles';
 import { TalkMicrophone } from '../speech/talk-microphone';
 import { followHeadset } from '../speech/follow-headset';
 import { addToCards, type Card } from './cards';
@@ -100,14 +100,14 @@ export class Lecture implements SpokenTalk {
   draft(): SessionDraft {
     const cards = [...this.cards];
     const { src, dst } = this.live;
-    // Half a translation may say the opposite. A sentence that is stored without one is translated later.
+    // A text that is stored without a translation is translated later.
     const live = { src, dst: src ? '' : dst };
     if (src || dst || this.interpreter.unheard.length > 0) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
     return spokenDraft({
       kind: 'listen',
       lang_pair: `${talkConfig.listenSrc}:${talkConfig.listenDst}`,
       duration_sec: Math.round(this.seconds),
-      segments: cards.map(({ pairs, t0 }) => ({ ...joined(pairs), t0: Math.round(t0), t1: Math.round(t0) })),
+      segments: cards.map(({ pairs, t0 }) => ({ ...whole(pairs), t0: Math.round(t0), t1: Math.round(t0) })),
     });
   }
 

@@ -99,5 +99,5 @@ async function hear(speech: Pcm[], languages: { from: string; to: string }): Pro
   const isHeard = await interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
   scope.abort();
   if (!isHeard) throw new Error('the service took no audio');
-  return interpreter.subtitles.text;
+  return interpreter.subtitles.whole;
 }

@@ -31,9 +31,14 @@ export class Subtitles {
     return { src: this.source, dst: '' };
   }
 
-  /** The whole text so far. */
+  /** The text so far. */
   get text(): Pair {
     return joined([...this.pairs, this.live]);
+  }
+
+  /** The text at the end. */
+  get whole(): Pair {
+    return whole([...this.pairs, this.live]);
   }
 
   takeSource(raw: string, final: boolean): void {
@@ -81,4 +86,10 @@ export class Subtitles {
 
 export function joined(pairs: Pair[]): Pair {
   return pairs.reduce((text, { src, dst }) => ({ src: odJoinSeg(text.src, src), dst: odJoinSeg(text.dst, dst) }), { src: '', dst: '' });
+}
+
+/** Without a translation until each sentence has one: half a translation may say the opposite. */
+export function whole(pairs: Pair[]): Pair {
+  const { src, dst } = joined(pairs);
+  return { src, dst: pairs.every((pair) => pair.dst || !pair.src) ? dst : '' };
 }
