@@ -49,6 +49,24 @@ test('deleting an open recording far down the list opens the next one and remove
   await expect(page.locator('.kx-rl-row')).toHaveCount(129);
 });
 
+test('a recording far down the list that can’t be deleted is listed again, even after more rows were loaded', async ({ page, person, site }) => {
+  person.has(...meetings(200));
+  site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500 });
+  await page.clock.install();
+  await person.open();
+  await scrollTo(page, '会议 110');
+  await row(page, '会议 110').tap();
+  await choose(page, '删除录音');
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(heading(page)).toHaveText('会议 111');
+  await back(page);
+  await scrollTo(page, '会议 200');
+  await expect(async () => {
+    await page.clock.fastForward(5000);
+    await expect(row(page, '会议 110')).toHaveCount(1, { timeout: 200 });
+  }).toPass();
+});
+
 test('a row far down the list offers no retry after its missing minutes have been generated', async ({ page, person }) => {
   const held = meetings(130);
   Object.assign(held[119]!, { summary: '', metadata: { summary_failed: true } });

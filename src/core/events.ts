@@ -14,7 +14,7 @@ export interface AppEvents {
   /** The service has deleted a recording: remove the data stored for it. */
   'record-deleted': { id: string };
   /** The service has refused to delete a recording, which is in the list again. */
-  'record-kept': void;
+  'record-kept': { id: string };
   /** A draft was made, approved or refused. */
   'drafts-changed': void;
   /** The assistant has used tools, which may have changed todos. */

@@ -122,7 +122,7 @@ export class PagedList {
     this.failed = false;
   }
 
-  /** Adds a recording that was made just now. An older one comes with its page. */
+  /** Adds a recording that was made just now, or couldn't be deleted. One beyond the loaded pages comes with its page. */
   addNew(record: Recording): boolean {
     const last = lastOf(this.records);
     const isNew = (this.ended || !last || timeOf(record) > timeOf(last)) && !this.records.some(({ id }) => id === record.id);

@@ -1,5 +1,5 @@
-import { $, $$, App, on } from '../core';
-import { browse } from './list-screen';
+import { $, $$, App, on, recordings } from '../core';
+import { browse, paint } from './list-screen';
 import { refreshAround } from './refresh-around';
 
 // The newest recordings are refreshed whenever the list is opened. There may be thousands of older ones: these are
@@ -42,5 +42,10 @@ export function watchOldRows(): void {
   };
   $('.phone-rec-list')!.addEventListener('scroll', rest, { passive: true });
   on('records-changed', ({ id }) => id || noteNewest());
+  // Pages that were loaded during a failed deletion have replaced the list without its row.
+  on('record-kept', ({ id }) => {
+    const record = recordings.get(id);
+    if (record && browse.addNew(record)) paint();
+  });
   noteNewest();
 }

@@ -30,7 +30,7 @@ export async function removeRecording(id: string): Promise<boolean> {
   } else {
     telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
     recordings.hide(id, false);
-    emit('record-kept');
+    emit('record-kept', { id });
     toast('删除失败');
   }
   // Read the list again: the deletion may have worked in spite of the error.

@@ -65,7 +65,7 @@ test('todos are hidden with their deleted recording, and come back with it', () 
   emit('record-hidden', { id: 'r' });
   expect(todos.list).toEqual([]);
   recordings.hide('r', false);
-  emit('record-kept');
+  emit('record-kept', { id: 'r' });
   expect(todos.list).toHaveLength(3);
 });
 
