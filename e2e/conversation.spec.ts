@@ -317,12 +317,14 @@ test('speech that never reached the service is recognized after a reload', async
     .toEqual([['一二三', 'four five six']]);
 });
 
-test('a turn whose middle was cut off from its translation is translated as a whole after a reload', async ({ page, person, site }) => {
+test('a turn whose middle was cut off from its translation is translated as a whole after a reload, into its own language', async ({
+  page, person, site,
+}) => {
   speech.tones = true;
   await giveVoice(page);
   await page.clock.install();
   await person.open();
-  const { press } = await openConversation(page);
+  const { press, release } = await openConversation(page);
   await press('them');
   await expect(page.locator('.hears')).toBeVisible();
   await expect.poll(openSockets).toBe(1);
@@ -331,6 +333,10 @@ test('a turn whose middle was cut off from its translation is translated as a wh
   speech.openingMs = 60_000;
   dropSockets();
   await speak(page, [4, 5, 6]);
+  await release();
+  await page.getByRole('button', { name: '切换语言' }).tap();
+  await page.getByRole('dialog', { name: '我说' }).getByText('日本語', { exact: true }).tap();
+  await expect(page.getByRole('dialog', { name: '对方说' })).toBeVisible();
   await talkCopied(page);
   speech.openingMs = 0;
   await page.reload();

@@ -80,17 +80,18 @@ export async function hearRest(talk: string, draft: SessionDraft): Promise<Sessi
     if (!segment) continue;
     const { src, dst } = await hear(frames, languages);
     // The beginning may lack its translation: then the whole text is translated.
-    segments[at] = { ...segment, src: odJoinSeg(understood.src, src), dst: understood.src ? '' : dst };
+    const text = { ...segment, src: odJoinSeg(understood.src, src), dst: understood.src ? '' : dst };
+    segments[at] = await translated(text, languages);
   }
-  return { ...draft, segments: await Promise.all(segments.map((segment) => translated(segment, languagesOf(draft)))) };
+  const [mine, theirs] = languagesOf(draft);
+  const languagesOfSide = (side?: string) => (side === 'them' ? { from: theirs, to: mine } : { from: mine, to: theirs });
+  return { ...draft, segments: await Promise.all(segments.map((segment) => translated(segment, languagesOfSide(segment.dir)))) };
 }
 
 /** The page may have been closed before a text was translated. */
-async function translated(segment: TranslateSegment, [mine, theirs]: [string, string]): Promise<TranslateSegment> {
-  const { src, dst, dir } = segment;
-  if (!src || dst) return segment;
-  const [from, to] = dir === 'them' ? [theirs, mine] : [mine, theirs];
-  return { ...segment, dst: await translateText(src, from, to).catch(() => '') };
+async function translated(segment: TranslateSegment, { from, to }: { from: string; to: string }): Promise<TranslateSegment> {
+  const { src, dst } = segment;
+  return !src || dst ? segment : { ...segment, dst: await translateText(src, from, to).catch(() => '') };
 }
 
 async function hear(speech: Pcm[], languages: { from: string; to: string }): Promise<Pair> {
