@@ -113,7 +113,6 @@ export const API = {
 
   accountExport: path('auth', 'me', 'export'),
   me: path('auth', 'me'),
-  passwordSet: path('auth', 'password', 'set'),
   accountDelete: path('auth', 'me', 'delete'),
   phoneRebind: path('auth', 'phone', 'rebind'),
   notifications: path('notifications') + query({ limit: 30 }),

@@ -49,17 +49,15 @@ export async function readProfile(signal?: AbortSignal): Promise<UserProfile | u
   return response.ok ? user : undefined;
 }
 
-/**
- * Changes the user's account. Unlike a sign-in, it goes through the request layer, which renews a refused token. It is
- * aborted when the user leaves, because a late reply would be taken as one for the next user.
- */
-const change = (address: string, body: object, method = 'POST') =>
-  fetch(address, { method, headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body), signal: userSignal() });
+export async function updateProfile(patch: Partial<UserProfile> = {}): Promise<AccountReply> {
+  return withUserKept(sendAccount('auth/me', patch, await currentBearer(), 'PATCH'));
+}
 
-export const updateProfile = (patch: Partial<UserProfile> = {}) => withUserKept(change(API.me, patch, 'PATCH'));
-
-export const setPassword = (newPassword: string, oldPassword?: string) =>
-  withUserKept(change(API.passwordSet, { new_password: newPassword, old_password: oldPassword || undefined }));
+export async function setPassword(newPassword: string, oldPassword?: string): Promise<AccountReply> {
+  return withUserKept(
+    sendAccount('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()),
+  );
+}
 
 /** The user whose deletion got no clear answer: the account may be gone, and its session with it. */
 let unanswered: string | undefined;
@@ -69,7 +67,13 @@ export async function deleteAccount(): Promise<AccountReply> {
   const user = dataOwner();
   const mayBeGone = unanswered === user;
   unanswered = user;
-  const response = await change(API.accountDelete, {});
+  const response = await fetch(API.accountDelete, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: '{}',
+    // A late reply would sign out the next user and delete their data.
+    signal: userSignal(),
+  });
   const reply = (await response.json()) as AccountReply;
   const isGone = mayBeGone && response.status === 401 && !loadTokens().access;
   if (!isGone && (!response.ok || reply.ok === false)) {

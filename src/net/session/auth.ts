@@ -93,9 +93,9 @@ export function bearer(): string {
   return access ? `Bearer ${access}` : '';
 }
 
-export function sendAccount(path: string, body: object, authorization?: string): Promise<Response> {
+export function sendAccount(path: string, body: object, authorization?: string, method = 'POST'): Promise<Response> {
   return boundedOriginalFetch(withApiBase(API_PREFIX + path), {
-    method: 'POST',
+    method,
     headers: { 'Content-Type': 'application/json', ...(authorization === undefined ? {} : { Authorization: authorization }) },
     body: JSON.stringify(body),
   });

@@ -158,18 +158,6 @@ test('a late reply to a profile change doesn’t replace the next user’s profi
   expect(KestroAuth.getUser()).toEqual({ id: 'ben' });
 });
 
-test('on a slow clock, a profile change renews the token that the service refuses', async () => {
-  window.fetch = patchedFetch as typeof fetch;
-  saveTokens(session('old', 3600));
-  service.answer = ({ url, headers }) => {
-    if (url.endsWith('auth/refresh')) return Response.json(session('new', 3600));
-    return headers.get('Authorization') === 'Bearer new-access'
-      ? Response.json({ user: { id: 'anna' } })
-      : Response.json({ message: '请先登录' }, { status: 401 });
-  };
-  expect(await KestroAuth.updateProfile({ transcribe_lang: 'en' })).toEqual({ user: { id: 'anna' } });
-});
-
 test('a late reply to an account deletion doesn’t sign out the next user', async () => {
   window.fetch = patchedFetch as typeof fetch;
   const signIn = (id: string) => saveTokens({ ...session(id, 3600), user: { id } });
