@@ -174,24 +174,30 @@ test('when a mail of the general chat has expired, the text that the user wrote 
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('after a reload, the page of a mail of the general chat finds out whether it was sent', async ({ page, person, site }) => {
-  const account = site.service.store.account(person.phone);
-  drafted(account, '', '合同');
-  await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('todohub'));
-  await page.locator('[data-apr=""]').tap();
-  await page.route('**/approve', (route) => route.abort());
-  await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
-  await expect(page.getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
-  await page.reload();
-  await page.waitForFunction(() => '__kxNavigateTo' in window);
-  await page.evaluate(() => window.__kxNavigateTo('todohub'));
-  await page.locator('[data-apr=""]').tap();
-  await expect(page.getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
-  Object.assign(workOf(account).runs[0]!, { status: 'done', pending_approvals: [] });
-  await expect(page.getByText('「合同」这条已经处理过了')).toBeVisible();
-  await expect(page.getByRole('dialog')).toHaveCount(0);
-});
+for (const [place, recordId] of [['the general chat', ''], ['a recording', 'a']] as const)
+  test(`after a reload, the page of a mail of ${place} finds out whether it was sent`, async ({ page, person, site }) => {
+    person.has({ id: 'a', title: '客户会' });
+    const account = site.service.store.account(person.phone);
+    drafted(account, recordId, '合同');
+    const openMail = async () => {
+      await page.evaluate(() => window.__kxNavigateTo('todohub'));
+      await page.locator('[data-apr]').tap();
+    };
+    await person.open();
+    if (recordId) await page.evaluate(() => window.__kxNavigateTo('confirm'));
+    else await openMail();
+    await page.route('**/approve', (route) => route.abort());
+    await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
+    await expect(page.getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
+    await page.reload();
+    await page.waitForFunction(() => '__kxNavigateTo' in window);
+    await openMail();
+    const dialog = page.getByRole('dialog');
+    await expect(dialog.getByText('处理中…')).toBeVisible();
+    Object.assign(workOf(account).runs[0]!, { status: 'done', pending_approvals: [] });
+    await expect(page.getByText('「合同」这条已经处理过了')).toBeVisible();
+    await expect(dialog.getByText('处理中…')).toHaveCount(0);
+  });
 
 test('when two tabs approve the same mail with different texts, one is sent, and only its tab says so', async ({
   page, person, site,

@@ -85,6 +85,8 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     </div>`;
   const page = openPage(HEAD, content());
   on('approvals-changed', () => page.update(content()), page.signal);
+  void load(recordId, true);
+  followOutcomes(page.signal);
 }
 
 /** Shows a draft of the general chat with the buttons that decide on it. */
