@@ -144,13 +144,15 @@ test('a mail drafted in the general chat, which has no recording, is approved fr
   await row.tap();
   await card(page, '合同').getByRole('textbox').fill('我的');
   await card(page, '合同').getByText('AI 写的草稿').tap();
-  // A double tap on "use the AI text" must not hit the button that sends it, which moves under the finger.
-  const dialog = page.getByRole('dialog');
-  await expect(dialog).not.toHaveCSS('pointer-events', 'none');
-  expect(await dialog.evaluate((element) => {
-    element.querySelector<HTMLElement>('details .button')!.click();
-    return getComputedStyle(element).pointerEvents;
-  })).toBe('none');
+  // The second tap of a double tap on "use the AI text" hits neither the button that sends it, which moves, nor the todos beneath.
+  await expect(page.locator('.page-body')).not.toHaveCSS('pointer-events', 'none');
+  expect(await page.getByRole('dialog').evaluate((dialog) => {
+    const button = dialog.querySelector<HTMLElement>('details .button')!;
+    const { x, y } = button.getBoundingClientRect();
+    button.click();
+    const hit = document.elementFromPoint(x + 9, y + 9)!;
+    return dialog.contains(hit) && !hit.closest('.page-body');
+  })).toBe(true);
   await card(page, '合同').getByRole('textbox').fill('我的合同');
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByText('已确认 ✓')).toBeVisible();

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
+import { $, activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/answers/ask-controls';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
@@ -97,7 +97,8 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   const keepSteady = steadyTaps();
   const paint = () => {
     const card = oneDraft('', (id) => id === idOf(draft));
-    keepSteady(page.element, listedDrafts());
+    // Not the whole page: taps would reach the todos beneath it.
+    keepSteady($('.page-body', page.element)!, listedDrafts());
     if (card || shown.state !== 'ready') page.update(card ?? awaited());
     else page.close();
   };
