@@ -417,14 +417,23 @@ test('a lecture that still runs in another window isn’t saved by this one', as
   await expect.poll(texts).toEqual(['five six seven', 'one two three four']);
 });
 
-test('a lecture whose session is ended by the service leads to the sign-in form, and is saved after it', async ({ page, person, site }) => {
+const REFUSALS = [['refuses connections', false], ['closes each connection', true]] as const;
+for (const [how, accepts] of REFUSALS) test(`session over, service ${how}: the sign-in form appears, then the lecture is saved`, async ({
+  page, person, site,
+}) => {
   await sentenceEnds(page);
+  let isRefused = accepts;
+  await page.routeWebSocket(/translate-stream/, (line) => {
+    if (isRefused) setTimeout(() => line.close({ code: 1008 }), 50);
+    else line.connectToServer();
+  });
   const line = gate();
   const asked = site.service.faults.add({ path: 'auth/me', until: line.opened }).hit;
   site.service.store.endSessions(site.service.store.account(person.phone).user.id);
   dropSockets();
   await speak(page, [5, 6, 7]);
   await asked;
+  isRefused = false;
   line.open();
   await page.getByLabel('我已阅读并同意').check();
   await page.getByLabel('请输入手机号').fill(person.phone);

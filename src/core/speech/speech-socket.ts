@@ -209,8 +209,8 @@ export class SpeechSocket {
 
   private lost(lost: LostConnection): void {
     const { ending, hasSentAll } = this;
-    // Perhaps the token was refused, which browsers don't tell: a request renews it, or finds out that the session has ended.
-    if (!this.readyAt && lost.attempt === 2) void read(API.me).catch(() => undefined);
+    // Perhaps the token was refused, which looks like any other loss: a request renews it, or finds out that the session has ended.
+    if (lost.attempt === 2) void read(API.me).catch(() => undefined);
     // Failed attempts to reconnect don't extend the time.
     if (ending && this.readyAt) this.endIn(ending.connectMs);
     this.audio.sendAgain();
