@@ -62,13 +62,13 @@ export const hasSent = (): boolean =>
 
 /**
  * Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval. A
- * version from the general chat has no recording: elsewhere, what was sent since this draft was written is taken for the same
- * action. What was sent before may be the mail of last week.
+ * version from the general chat has no recording, and may be one of any recording's draft: there, only what was sent since
+ * this draft was written counts. What was sent before may be the mail of last week.
  */
 export function isSentAsAnother(draft: PendingDraft): boolean {
   const deed = deedOf(draft);
-  const later = decisionsOn().filter(({ decision }) => decision.toldAt > draftedAt(draft));
-  return [...decisions(), ...later].some(({ id, decision }) => mayBeOut(decision) && decision.deed === deed && id !== idOf(draft));
+  const versions = decisionsOn(shown.recordId ? '' : undefined).filter(({ decision }) => decision.toldAt > draftedAt(draft));
+  return [...decisions(), ...versions].some(({ id, decision }) => mayBeOut(decision) && decision.deed === deed && id !== idOf(draft));
 }
 
 /**
