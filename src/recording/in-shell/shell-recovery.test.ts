@@ -1,10 +1,14 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { define } from '../../core';
 import { signOut } from '../../net/session/auth';
 import { saveTokens } from '../../net/session/tokens';
 import { noteNative } from '../../pipeline';
+import type { RecoverableSession } from '../../shell';
 import { installRecovery } from '../recovery';
-import { recoverFromShell } from './shell-recovery';
+import { recoverByHand, recoverFromShell } from './shell-recovery';
+
+// Each test starts like a page of an earlier version, without notes.
+afterEach(() => localStorage.removeItem('kx_native_recordings'));
 
 test('a recording kept by the shell waits while another user is signed in, and is uploaded when its owner is back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -26,8 +30,25 @@ test('a recording kept by the shell waits while another user is signed in, and i
   vi.useRealTimers();
   await expect.poll(() => upload).toHaveBeenCalledOnce();
   signOut();
-  // The next test starts like a page of an earlier version, without notes.
-  localStorage.removeItem('kx_native_recordings');
+});
+
+test('a recording that the shell is still saving when the user claims it is uploaded afterwards', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const item: RecoverableSession = { id: 'long', state: 'finalizing', durationSec: 3600 };
+  window.KestroNative = {
+    getRecordingStatus: async () => ({ recording: false, paused: false }),
+    listRecoverable: async () => ({ items: [item] }),
+    recoverRecording: () => Promise.reject(new Error('busy')),
+  };
+  noteNative('long', { clientRef: 'key' });
+  saveTokens({ access: 'token' });
+  const upload = vi.fn(async () => false as const);
+  define({ _uploadNative: upload });
+  expect(await recoverByHand(item)).toBe(false);
+  item.state = 'ready';
+  await vi.advanceTimersByTimeAsync(15_000);
+  vi.useRealTimers();
+  await expect.poll(() => upload, { timeout: 5000 }).toHaveBeenCalledOnce();
 });
 
 test('recordings kept by the shell are uploaded after some tries, even when the page’s database never opens', async () => {

@@ -173,7 +173,10 @@ export async function recoverEnded(session: RecordingSession, hasStopped: boolea
 export async function recoverByHand(item?: RecoverableSession): Promise<boolean> {
   if (!item) return false;
   const finished = await finishSession(item);
-  if (!finished) toast('还是没能整理成功，请稍后再试');
+  if (!finished) {
+    toast('还是没能整理成功，请稍后再试');
+    recoverLater();
+  }
   emit('unsent-changed');
   return finished;
 }
