@@ -576,8 +576,9 @@ test('corrections of two devices are merged; deleting the recording discards uns
   await field.fill('第一句由我改。第二句。第三句也改过。');
   site.service.store.account(person.phone).records[0]!.final.transcript = '第一句在别处改。第二句。第三句也改过。';
   await page.getByRole('button', { name: '保存' }).tap();
-  await page.getByRole('radio', { name: '我的：「第一句由我改。」' }).check();
-  await page.getByRole('button', { name: '保存' }).last().tap();
+  const question = page.getByRole('dialog', { name: '「会」在别处也改过' });
+  await question.getByRole('radio', { name: '我的：「第一句由我改。」' }).check();
+  await question.getByRole('button', { name: '保存' }).tap();
   await expect(field).toHaveCount(0);
   expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句由我改。第二句。第三句也改过。');
 

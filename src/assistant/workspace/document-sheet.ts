@@ -67,7 +67,7 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
     body.inert = true;
     try {
       // The assistant may have rewritten the document during the edit.
-      const merged = await withChangesElsewhere({ text: value, corrects }, await readDocument(path));
+      const merged = await withChangesElsewhere({ text: value, corrects }, await readDocument(path), nameOf(path));
       if (merged === undefined) {
         body.inert = false;
         return;

@@ -17,15 +17,15 @@ function differing(text: string, other: string): string {
 
 /**
  * Merges a correction with changes made elsewhere since. Asks the user where both changed the same words; undefined when
- * they choose to go on editing.
+ * they choose to go on editing. The question names the text, because the user may have left its editor.
  */
-export function withChangesElsewhere(correction: Correction, now: string): Promise<string | undefined> {
+export function withChangesElsewhere(correction: Correction, now: string, name: string): Promise<string | undefined> {
   const { mine, theirs, clashes } = joined(correction, now);
   const [first] = clashes;
   if (!first) return Promise.resolve(mine);
   return new Promise((resolve) =>
     kxConfirmDialog({
-      title: '这里在别处也改过',
+      title: `「${name}」在别处也改过`,
       body: `${clashes.length > 1 ? `共有 ${clashes.length} 处。` : ''}要保留哪边的文字？`,
       choices: [`我的：${differing(first.mine, first.theirs)}`, `别处的：${differing(first.theirs, first.mine)}`],
       okLabel: '保存',

@@ -48,7 +48,7 @@ function scrollTo(field: HTMLTextAreaElement, offset: number): void {
 /** Edits the transcript of a recording as plain text; saving it regenerates the minutes. */
 export function editTranscript(record: Recording): void {
   if (refuseWhileTranscribing(record)) return;
-  const { id, transcript = '' } = record;
+  const { id, title, transcript = '' } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   const unsaved = new UnsavedCorrections(id);
   const start = unsaved.restore(transcript);
@@ -113,7 +113,8 @@ export function editTranscript(record: Recording): void {
       const now = await readWhole<Recording>(API.record(id), { transcript: before });
       if (refuseWhileTranscribing(now)) return false;
       const { transcript: newest = '' } = now;
-      const transcript = await withChangesElsewhere({ text: value, corrects: newest === tried ? newest : before }, newest);
+      const correction = { text: value, corrects: newest === tried ? newest : before };
+      const transcript = await withChangesElsewhere(correction, newest, title || '录音');
       if (transcript === undefined) return false;
       tried = value;
       await send('PATCH', API.record(id), { transcript });
