@@ -61,6 +61,8 @@ test('an open page installs a new build by itself, even after a time offline, bu
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
   const field = page.getByLabel('搜索录音');
   await field.fill('周会');
+  // A new build that comes before the page looks for one would count as postponed earlier.
+  await page.waitForFunction(() => window.__kxOtaRunCheck);
   host.down = false;
   await context.setOffline(false);
   await staysWaiting(page);

@@ -42,10 +42,11 @@ export async function installWorker(): Promise<void> {
     if (hadWorker && !postponed) renewPage();
     hadWorker = true;
   });
-  // Registration waits, so as not to delay the first screen's requests.
-  if (document.readyState !== 'complete') await new Promise((resolve) => addEventListener('load', resolve, { once: true }));
   try {
+    // Read before the page has loaded: after that, the browser looks for a new worker, which isn't left over.
     leftOver = (await findRegistration())?.waiting;
+    // Registration waits, so as not to delay the first screen's requests.
+    if (document.readyState !== 'complete') await new Promise((resolve) => addEventListener('load', resolve, { once: true }));
     const registration = await workers.register(scriptAddress(), { scope: SCOPE, updateViaCache: 'none' });
     registration.addEventListener('updatefound', () => void takeOverQuietly(registration.installing));
     // The browser may have found a new worker while the page was loading.
