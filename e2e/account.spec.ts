@@ -249,8 +249,9 @@ const WAYS_BACK = [
   'signing out and in again',
   'signing out, and in again with a new password',
   'signing in again after the service has ended the session',
+  'signing in again after another tab has signed out',
 ];
-for (const way of WAYS_BACK) test(`a recording that exists only in the page's memory survives ${way}`, async ({ page, person, site }) => {
+for (const way of WAYS_BACK) test(`a recording that exists only in the page's memory survives ${way}`, async ({ page, person, site, context }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -265,6 +266,11 @@ for (const way of WAYS_BACK) test(`a recording that exists only in the page's me
   if (way.includes('ended')) {
     site.service.store.endSessions(site.service.store.account(person.phone).user.id);
     await page.evaluate(() => fetch('/api/v1/kestrix/records'));
+  } else if (way.includes('tab')) {
+    const other = await context.newPage();
+    await other.goto('/odalen/app/');
+    await other.evaluate(() => window.KestroAuth.logout());
+    await other.close();
   } else {
     await page.evaluate(() => window.kxOpenEditProfile());
     await page.getByRole('button', { name: '退出登录' }).tap();

@@ -43,7 +43,11 @@ export function installNetwork(): void {
   if (window.__KESTRIX_BOOTSTRAP_LOADED) return;
   window.__KESTRIX_BOOTSTRAP_LOADED = true;
   chooseApiBase();
-  watchOtherPages(reloadWhenSafe);
+  watchOtherPages(() => {
+    // A recording that exists only here delays the reload: its upload may need a new sign-in first.
+    window.dispatchEvent(new Event('kestro-auth-expired'));
+    reloadWhenSafe();
+  });
   void whenRestored();
   window.fetch = patchedFetch as typeof fetch;
   patchRequestObject();
