@@ -106,6 +106,24 @@ test('an error of the translation service stays shown after a reconnect, until n
   await expect(refusal).toBeHidden();
 });
 
+test('a sentence that an outage cut off from its translation gets it with the next one, if the first try fails', async ({
+  page, person, site,
+}) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-listen'));
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'subtitle.source', text: 'not today', isFinal: true });
+  await expect(page.locator('#od-ls-live')).toContainText('not today');
+  const failed = site.service.faults.add({ path: 'translate/text', status: 502, times: 1 }).hit;
+  dropSockets();
+  await failed;
+  await speak(page, [5, 6, 7]);
+  await expect(page.locator('#od-ls-flow')).toContainText('[zh] not today');
+});
+
 test('the translation of a lecture is spoken only while a headset is connected', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);

@@ -43,6 +43,8 @@ export class Interpreter {
         if (pair) {
           events.onPair?.(pair);
           events.onTranslated?.(pair.dst);
+          // The service works again: an earlier try may have failed.
+          void this.translateRest();
         }
         events.onText();
       },
