@@ -82,6 +82,18 @@ test('a row far down the list offers no retry after its missing minutes have bee
   await expect(row(page, '会议 120').getByRole('button', { name: '重试' })).toHaveCount(0);
 });
 
+test('deleting an open recording leads to the list if the next one was deleted on another device', async ({ page, person, site }) => {
+  person.has(...meetings(3));
+  await person.open();
+  await row(page, '会议 1').tap();
+  await expect(page.getByText('讨论了排期。')).toBeVisible();
+  site.service.store.account(person.phone).records.splice(1, 1);
+  await choose(page, '删除录音');
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(row(page, '会议 3')).toBeVisible();
+  await expect(page.locator('.kx-rl-row')).toHaveCount(1);
+});
+
 test('deleting the last opened recording in the list makes the next one the open recording', async ({ page, person }) => {
   person.has(...meetings(3));
   await person.open();

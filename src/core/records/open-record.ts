@@ -173,7 +173,11 @@ function moveOn({ id, next }: AppEvents['record-hidden']): void {
   if (App.activeId !== id) return;
   opening = undefined;
   saveItem(ACTIVE_CACHE, null);
-  if (next) return void App.setActive(next.id, { silent: !recordingHere() });
+  if (next) {
+    // As the subject of the shown place, which is left if this recording doesn't exist any more either.
+    if (recordingHere()) changeSubject(next.id);
+    return void App.setActive(next.id, { silent: !recordingHere() });
+  }
   const close = () => App.activeId === id && makeOpen(null);
   if (recordingHere()) navigateBack('rec', close);
   else close();
