@@ -248,8 +248,10 @@ export class UnreliablePhone {
       await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: /^(重试|上传到我的账号)$/ }));
       // A user who fetches a recording from the card takes it over: only its owner may do so here.
       const onCard = this.expected.filter(({ name }) => name.startsWith('card-') && this.arrived(name).length === 0);
-      if (onCard.every(({ owner, isOwnerless }) => isOwnerless || owner === this.user))
-        await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: '同步' }));
+      for (const { name } of onCard.filter(({ owner, isOwnerless }) => isOwnerless || owner === this.user)) {
+        await this.run((file) => window.__kxPen.syncOne(file), name.slice('card-'.length));
+        await this.later(10);
+      }
       // A failed import first shows the reason in a dialog. So does a recording that still runs in the shell.
       await this.tapAll(this.page.getByRole('dialog').getByRole('button', { name: /^(重试|继续录音)$/ }));
       await this.later(100);
