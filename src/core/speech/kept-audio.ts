@@ -28,6 +28,10 @@ export class KeptAudio {
     return [...this.sent.map(({ frame }) => frame), ...this.waiting];
   }
 
+  get isEmpty(): boolean {
+    return this.frames.length === 0;
+  }
+
   get isAllSent(): boolean {
     return this.waiting.length === 0;
   }

@@ -55,6 +55,8 @@ export class SpeechSocket {
   private readonly socket: LiveSocket;
   private readonly audio: KeptAudio;
   private readonly guess = { source: '', translation: '' };
+  /** Whether a final translation has followed the last final text. */
+  private isTranslated = true;
   /** When the service began to take audio; 0 without a connection. */
   private readyAt = 0;
   private answeredAt = 0;
@@ -201,6 +203,7 @@ export class SpeechSocket {
     this.socket.proven();
     this.answeredAt = Date.now();
     this.guess[kind] = final ? '' : text;
+    if (final) this.isTranslated = kind === 'translation' || !('from' in this.task);
     if (kind === 'translation') return this.events.onTranslation?.(text, final);
     if (final && this.ending && this.hasSentAll) this.audio.clear();
     else if (final) this.audio.dropSentence();
@@ -217,8 +220,8 @@ export class SpeechSocket {
     this.readyAt = 0;
     if (ending && hasSentAll) {
       // Some services cut the line at the end in place of closing it.
-      const isCutAgain = this.answeredAt > 0 && ++ending.cuts > 1;
-      if (isCutAgain || CLOSED_PROPERLY.includes(lost.code)) return ending.done(true);
+      const isOver = CLOSED_PROPERLY.includes(lost.code) || (this.audio.isEmpty && this.isTranslated);
+      if (isOver || (this.answeredAt > 0 && ++ending.cuts > 1)) return ending.done(true);
     }
     this.events.onLost?.(lost);
   }
