@@ -1,6 +1,7 @@
 import { $, $$, App, on, recordings } from '../core';
-import { browse, paint } from './list-screen';
+import { browse } from './list-screen';
 import { refreshAround } from './refresh-around';
+import { listNew } from './refresh-record';
 
 // The newest recordings are refreshed whenever the list is opened. There may be thousands of older ones: these are
 // refreshed only where the user looks, because another device may have renamed or deleted them.
@@ -45,7 +46,7 @@ export function watchOldRows(): void {
   // Pages that were loaded during a failed deletion have replaced the list without its row.
   on('record-kept', ({ id }) => {
     const record = recordings.get(id);
-    if (record && browse.addNew(record)) paint();
+    if (record) listNew(record);
   });
   noteNewest();
 }

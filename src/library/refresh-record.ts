@@ -2,8 +2,8 @@ import { App, isArchivedTranslation, recordings, type Recording } from '../core'
 import { browse, paint } from './list-screen';
 
 /**
- * Adds a recording that was made just now to the list. Older ones are listed already, or come with their page. False for
- * recordings that the list never shows.
+ * Adds a recording to the list that was made just now, or couldn't be deleted. Others are listed already, or come with their
+ * page. False for recordings that the list never shows.
  */
 export function listNew(record: Recording): boolean {
   if (isArchivedTranslation(record)) return false;
