@@ -7,6 +7,9 @@ import { watchRequests } from './timing';
 
 // Axe looks for barriers in every screen, and in every sheet that opens over one.
 
+// A test looks at up to fifteen sheets.
+test.describe.configure({ timeout: 120_000 });
+
 const LAYER = '[data-kx-overlay]:not([data-kx-overlay=closing])';
 
 /** Fails if axe finds a serious barrier in this part of the page. */
