@@ -36,7 +36,7 @@ export class Subtitles {
     return joined([...this.pairs, this.live]);
   }
 
-  /** The text at the end. */
+  /** The text to keep when no more will come. */
   get whole(): Pair {
     return whole([...this.pairs, this.live]);
   }
