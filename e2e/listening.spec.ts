@@ -1,10 +1,21 @@
+import type { Page } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
-import { expect, test } from './site';
+import { expect, test, type Person } from './site';
 import { settle } from './timing';
 import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
+
+/** Opens a lecture that hears `speak`. */
+async function openLecture(page: Page, person: Person): Promise<void> {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-listen'));
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await expect.poll(openSockets).toBe(1);
+}
 
 /** The length of the lecture. Two hours take four minutes of testing; a quarter of an hour shows nearly as much. */
 const HOURS = Number(process.env.LECTURE_HOURS ?? 0.25);
@@ -88,12 +99,7 @@ test('a lecture without any words closes at once, also on a slow connection', as
 });
 
 test('an error of the translation service stays shown after a reconnect, until new text comes', async ({ page, person }) => {
-  speech.tones = true;
-  await giveVoice(page);
-  await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('talk-listen'));
-  await expect(page.locator('.od-ears')).toBeVisible();
-  await expect.poll(openSockets).toBe(1);
+  await openLecture(page, person);
   speech.say({ type: 'error', message: 'quota' });
   const refusal = page.getByText('翻译服务暂时不可用');
   await expect(refusal).toBeVisible();
@@ -109,12 +115,7 @@ test('an error of the translation service stays shown after a reconnect, until n
 test('a sentence that an outage cut off from its translation gets it with the next one, if the first try fails', async ({
   page, person, site,
 }) => {
-  speech.tones = true;
-  await giveVoice(page);
-  await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('talk-listen'));
-  await expect(page.locator('.od-ears')).toBeVisible();
-  await expect.poll(openSockets).toBe(1);
+  await openLecture(page, person);
   speech.say({ type: 'subtitle.source', text: 'not today', isFinal: true });
   await expect(page.locator('#od-ls-live')).toContainText('not today');
   const failed = site.service.faults.add({ path: 'translate/text', status: 502, times: 1 }).hit;
