@@ -590,7 +590,7 @@ test('corrections of two devices are merged; deleting the recording discards uns
   await page.getByRole('button', { name: '删除录音' }).last().tap();
   await page.locator('.kx-cfm-ok').tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('另一个会');
-  expect(await storedTexts(page)).not.toContain('改到一半');
+  await expect.poll(() => storedTexts(page)).not.toContain('改到一半');
 
   await editTranscript(page);
   await field.fill('还在改');
