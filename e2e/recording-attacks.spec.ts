@@ -67,7 +67,7 @@ for (const [recorder, open] of RECORDERS) {
     site.service.faults.add({ path: 'records', method: 'POST', times: 1, ...refusal(401, 'UNAUTHORIZED', 'token expired') });
     await control(page, 'done').tap();
     await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 5000 }).toBe(1);
-    expect(await waiting(page)).toEqual([]);
+    await expect.poll(() => waiting(page)).toEqual([]);
 
     await record(page, 2);
     const line = gate();
@@ -126,7 +126,7 @@ test('a slow upload is not aborted while it makes progress', async ({ page, pers
   expect(await uploading).toMatchObject({ duration_sec: 750 });
   // The next test uses the same browser context, and may set other conditions.
   await network.detach();
-  expect(await waiting(page)).toEqual([]);
+  await expect.poll(() => waiting(page)).toEqual([]);
 });
 
 test('a missing permission of the account is shown at once; later, a retry uploads the recording', async ({ page, person, site }) => {
