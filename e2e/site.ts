@@ -34,6 +34,15 @@ export interface Person {
   has(...records: Partial<Recording>[]): void;
 }
 
+/** Leaves the app. Without scripts, it can neither reload itself in that moment nor ask: either could block the next test. */
+async function leave(page: Page): Promise<void> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setScriptExecutionDisabled', { value: true });
+  // A reload that has begun may replace the first attempt.
+  await expect(() => page.goto('about:blank', { timeout: 2000 })).toPass({ timeout: 6000 });
+  await devtools.detach();
+}
+
 /** Each worker has its own service, each test its own user and page. */
 export const test = base.extend<{ person: Person; failOnPageErrors: void; fetchesAhead: boolean }, { site: Site }>({
   site: [
@@ -63,8 +72,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
     });
     if (!fetchesAhead) await page.addInitScript(() => (window.requestIdleCallback = () => 0));
     await use(page);
-    // A page that is just reloading would disturb the next test.
-    await page.goto('about:blank', { timeout: 5000 }).catch(() => undefined);
+    await leave(page).catch(() => undefined);
   },
 
   failOnPageErrors: [
