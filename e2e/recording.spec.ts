@@ -267,6 +267,7 @@ test('a page killed while recording loses at most two seconds; another open page
   // Never resolves, because the page is gone.
   void (await context.newCDPSession(page)).send('Page.crash').catch(() => undefined);
   await crashed;
+  await page.close();
   const next = await context.newPage();
   await next.goto('/odalen/app/');
   await expect(next.getByText('录音中断，已自动保存')).toBeVisible();
