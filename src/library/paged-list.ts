@@ -1,5 +1,5 @@
 import { isArchivedTranslation, RecordingList, recordings, timeOf, type Recording } from '../core';
-import { FIRST_API, foundIn, read } from '../net';
+import { FIRST_API, listOf, read } from '../net';
 
 export const PAGE_SIZE = 20;
 
@@ -78,7 +78,7 @@ export class PagedList {
     const { records: held, moves } = this;
     const moment = recordings.moment();
     const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE, this.query));
-    const page = foundIn(records);
+    const page = listOf(records);
     const end = offset + (records?.length ?? 0);
     // If the list has shifted in the meantime, the page no longer fits, and the caller requests it again.
     if (moves !== this.moves || held.length !== this.records.length) return;

@@ -1,5 +1,5 @@
 import { isArchivedTranslation, recordings, timeOf, type Recording } from '../core';
-import { FIRST_API, foundIn, read } from '../net';
+import { FIRST_API, listOf, read } from '../net';
 import { PAGE_SIZE, type PagedList } from './paged-list';
 
 /** The highest number of visible rows above and below the middle of the screen. */
@@ -48,7 +48,7 @@ async function pageFrom({ id }: Recording, held: Recording[]): Promise<Recording
   for (let tries = 0; tries < 3; tries++) {
     offset = Math.max(0, offset);
     const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE));
-    const page = foundIn(records).filter((record) => record.id);
+    const page = listOf(records).filter((record) => record.id);
     // Archived translations and changes from other devices shift the offset. The nearest known neighbour tells by how much.
     const steps = page.flatMap((record, at) => (places.has(record.id) ? { at, away: place - places.get(record.id)! } : []));
     const nearest = steps.sort((one, other) => Math.abs(one.away) - Math.abs(other.away))[0];

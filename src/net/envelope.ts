@@ -8,13 +8,15 @@ export interface ApiEnvelope<Data = unknown> {
 }
 
 /**
- * Reads a reply as an envelope. A body that is no JSON object gives a refusal of code BAD_REPLY rather than an
- * exception, so that a gateway's error page reads like any other refusal.
+ * Reads a reply as an envelope. An accepted change needs no body. Any other body that is no JSON object gives a refusal
+ * of code BAD_REPLY rather than an exception, so that a gateway's error page reads like any other refusal.
  */
-export async function readEnvelope<Data>(response: Response): Promise<ApiEnvelope<Data>> {
+export async function readEnvelope<Data>(response: Response, isChange = false): Promise<ApiEnvelope<Data>> {
   try {
-    const body: unknown = withoutNulls(await response.json());
-    if (body && typeof body === 'object' && !Array.isArray(body)) return { ...body, ok: (body as { ok?: unknown }).ok === true };
+    const text = await response.text();
+    if (isChange && response.ok && !text.trim()) return { ok: true };
+    const body = withoutNulls(JSON.parse(text)) as Partial<ApiEnvelope<Data>> | null;
+    if (body && typeof body === 'object' && !Array.isArray(body)) return { ...body, ok: body.ok ?? (response.ok && !body.error) };
   } catch {
     // falls through to the refusal
   }

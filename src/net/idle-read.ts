@@ -21,12 +21,15 @@ export async function readWithIdleTimeout<Chunk>(
 
 const STANDSTILL_MS = 10_000;
 
+/** Chromium gives such a response an empty body, but makes none with one. */
+const HAS_NO_BODY = [204, 205];
+
 /**
  * The same response with a body that fails when it stalls for `ms`; a slow body may take as long as it needs. Event
  * streams pause while the service works: `parseEvents` has a limit for them.
  */
 export function unlessStill(response: Response, ms = STANDSTILL_MS): Response {
-  if (!response.body || response.headers.get('Content-Type')?.startsWith('text/event-stream')) return response;
+  if (!response.body || HAS_NO_BODY.includes(response.status) || response.headers.get('Content-Type')?.startsWith('text/event-stream')) return response;
   const reader = response.body.getReader();
   const body = new ReadableStream<Uint8Array>({
     async pull(controller) {

@@ -2,12 +2,6 @@
 export const listOf = <Entry extends object>(value: Entry[] | null | undefined): Entry[] =>
   Array.isArray(value) ? value.filter((entry) => entry && typeof entry === 'object') : [];
 
-/** The list that was requested. A reply without the field is an error, not an empty list. */
-export function foundIn<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
-  if (value === undefined) throw new Error('no list');
-  return listOf(value);
-}
-
 /** A text or a number as text; anything else is empty. */
 export const asText = (value: unknown): string => (typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '');
 

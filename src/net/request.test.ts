@@ -2,7 +2,7 @@ import { service } from './service.fixture';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { patchedFetch } from './request';
 import { patchRequestObject } from './request-object';
-import { read, type ServiceError } from './service';
+import { read, send, type ServiceError } from './service';
 import { APP_KEY } from './settings';
 import { requestTimeoutMs } from './timeouts';
 import { nowSec, saveTokens } from './session/tokens';
@@ -108,6 +108,15 @@ test('a read whose reply breaks off is repeated once, unless it makes the servic
   expect(await read(path)).toEqual({ a: 1 });
   await expect(read('/api/v1/kestrix/aggregates/monthly-report?force=1')).rejects.toMatchObject({ status: 0, isRefusal: false });
   expect(service.calls).toHaveLength(3);
+});
+
+test.each([204, 200])('a change answered with %i and no body was accepted', async (status) => {
+  vi.stubGlobal('fetch', patchedFetch);
+  // Chromium's network gives a 204 an empty stream as its body, its constructor none.
+  const body = new Blob().stream();
+  service.answer = () => Object.defineProperty(new Response(null, { status }), 'body', { value: body });
+  expect(await send('POST', path)).toEqual({});
+  vi.unstubAllGlobals();
 });
 
 test('identical reads at the same time share one request, and each caller gets the whole body', async () => {

@@ -74,7 +74,8 @@ export function send<Data extends object>(
   { key = newKey(), ...options }: SendOptions = {},
 ): Promise<Data> {
   const headers = { 'Content-Type': 'application/json', 'Idempotency-Key': key };
-  return dataOf<Data>(() => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) })).finally(beginWork());
+  const ask = () => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) });
+  return dataOf<Data>(ask, true).finally(beginWork());
 }
 
 // The request layer shares reads only if they have no signal. The browser's cache lets a read of the same address wait for an
@@ -85,9 +86,9 @@ const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
 });
 
-async function dataOf<Data extends object>(ask: () => Promise<Response>): Promise<Data> {
+async function dataOf<Data extends object>(ask: () => Promise<Response>, isChange?: boolean): Promise<Data> {
   const [response, reply] = await whileUserStays(
-    ask().then(async (response) => [response, await readEnvelope<Data>(response)] as const),
+    ask().then(async (response) => [response, await readEnvelope<Data>(response, isChange)] as const),
   ).catch((error: unknown) => {
     throw new ServiceError(String(error), 0, undefined, { cause: error });
   });

@@ -1,4 +1,4 @@
-import { backUp, dataOwner, FIRST_API, loadJson, read, saveJson, whenUserLeaves, type ServiceError } from '../../net';
+import { backUp, dataOwner, FIRST_API, listOf, loadJson, read, saveJson, whenUserLeaves, type ServiceError } from '../../net';
 import { App, define } from '../app';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
@@ -47,14 +47,12 @@ async function loadList(): Promise<void> {
   const asked = ++listAsked;
   const moment = recordings.moment();
   try {
-    const { records: sent, total_records: total } = await read<{ records?: Recording[] | null; total_records?: number }>(FIRST_API.records);
-    // Null is an empty list; a missing field is an error.
-    const records = sent ?? (sent === null && []);
-    if (!Array.isArray(records)) throw new Error('no list');
+    const { records: sent, total_records: total } = await read<{ records?: Recording[]; total_records?: number }>(FIRST_API.records);
+    const records = listOf(sent);
     if (asked < listShown) return;
     listShown = asked;
     toldOffline = false;
-    const items = records.filter((record) => record?.id && !isArchivedTranslation(record));
+    const items = records.filter((record) => record.id && !isArchivedTranslation(record));
     showList(recordings.putList(items, moment), typeof total === 'number' ? total : null, records.length >= (total ?? Infinity));
     cacheList(items);
   } catch (error) {

@@ -1,8 +1,8 @@
 import { API } from '../endpoints';
 import { readEnvelope } from '../envelope';
-import { ServiceError } from '../service';
-import { dataOwner, userSignal, whileUserStays } from '../user-change';
-import { bearer, KestroAuth, refusalOf, sendAccount, signOut, type AccountReply } from './auth';
+import { send, type ServiceError } from '../service';
+import { dataOwner, whileUserStays } from '../user-change';
+import { bearer, KestroAuth, sendAccount, signOut, type AccountReply } from './auth';
 import { buildDeviceBody, detectPlatform } from './device';
 import { ensureFreshToken } from './renewal';
 import { loadTokens, saveTokens, type AuthReply, type UserProfile } from './tokens';
@@ -67,20 +67,11 @@ export async function deleteAccount(): Promise<AccountReply> {
   const user = dataOwner();
   const mayBeGone = unanswered === user;
   unanswered = user;
-  const response = await fetch(API.accountDelete, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: '{}',
-    // A late reply would sign out the next user and delete their data.
-    signal: userSignal(),
+  const reply = await send<AccountReply>('POST', API.accountDelete).catch((error: ServiceError) => {
+    if (mayBeGone && error.status === 401 && !loadTokens().access) return {};
+    if (error.isRefusal) unanswered = undefined;
+    throw error;
   });
-  const reply = (await response.json()) as AccountReply;
-  const isGone = mayBeGone && response.status === 401 && !loadTokens().access;
-  if (!isGone && (!response.ok || reply.ok === false)) {
-    const own = refusalOf(reply);
-    if (own) unanswered = undefined;
-    throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
-  }
   signOut(true);
   return reply;
 }
