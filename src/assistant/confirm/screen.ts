@@ -3,7 +3,6 @@ import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
-import { steadyTaps } from '../../core/ui/steady-taps';
 import { copyText } from '../../core/device/copy-text';
 import type { Decision } from '../../core/drafts/decision';
 import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/draft';
@@ -23,11 +22,12 @@ import { isLocked, refuseAll } from './decide';
 import { furtherDetails } from './details';
 import { draftActions, drafting } from './draft-actions';
 import { contentOf, idOf, type ApprovalGroup } from './groups';
+import { steadyDrafts } from './steady-drafts';
 import { decline, draftBehind, EDIT_IS_LOST, isEdited, textOf } from './text';
 
 /** The drafts of the open recording that wait for the user's decision. */
 export function enter({ view, signal }: Visit): void {
-  const keepSteady = steadyTaps();
+  const keepSteady = steadyDrafts(view, signal);
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
@@ -43,7 +43,7 @@ export function enter({ view, signal }: Visit): void {
   paint();
 }
 
-/** Everything that the cards list, for `steadyTaps`: when a draft comes or goes, also behind the user's own text, buttons move. */
+/** Everything that the cards list, for `steadyDrafts`: when a draft comes or goes, also behind the user's own text, buttons move. */
 export function listedDrafts(): string {
   const drafts = groups().flatMap((group) => [group, draftBehind(group)]);
   return [...drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)), ...goneDrafts().map(({ id }) => id)].join();

@@ -3,15 +3,16 @@ const STEADY_MS = 400;
 
 /**
  * Ignores taps on a list for a moment after its entries have changed, because they may hit another entry than the one aimed
- * at. `listed` is the initial state.
+ * at. `listed` is the initial state. The returned function tells whether they have changed.
  */
-export function steadyTaps(listed = ''): (list: HTMLElement, entries: string) => void {
+export function steadyTaps(listed = ''): (list: HTMLElement, entries: string) => boolean {
   let timer = 0;
   return (list, entries) => {
-    if (entries === listed) return;
+    if (entries === listed) return false;
     listed = entries;
     list.style.pointerEvents = 'none';
     clearTimeout(timer);
     timer = window.setTimeout(() => (list.style.pointerEvents = ''), STEADY_MS);
+    return true;
   };
 }
