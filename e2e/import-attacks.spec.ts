@@ -571,7 +571,11 @@ test.describe('inside the shell', () => {
       const shell = window.KestroNative!;
       const list = shell.listImportTasks!;
       shell.startImportTasks = () => new Promise(() => undefined);
-      shell.listImportTasks = () => list().finally(() => setTimeout(listed));
+      shell.listImportTasks = async () => {
+        const answer = await list();
+        setTimeout(listed);
+        return answer;
+      };
     }));
     await page.evaluate(() => void window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
     await expect.poll(() => states(page)).toEqual(['一.wav uploading']);

@@ -21,8 +21,7 @@ export function showConsentGate(step: ConsentStep): void {
     if (step === 'first-run') window.__kxRunOneKey?.();
   };
   const leave = () => {
-    const exit = plugin('App')?.exitApp;
-    if (exit) return void exit();
+    if (plugin('App').has('exitApp')) return plugin('App').tell('exitApp');
     // Browsers close only windows that a script has opened. Otherwise the refusal is explained.
     window.close();
     render(refusal(ask), element);

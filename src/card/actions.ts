@@ -1,5 +1,6 @@
 import { beginningOf, kxConfirmDialog, toast } from '../core';
-import { callQuietly, canDo, command } from './bridge';
+import { injected } from '../shell';
+import { command } from './bridge';
 import { readFiles } from './files';
 import { connect, dropAttempt, leavePairing } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
@@ -40,7 +41,7 @@ export function setReconnects(on: boolean): void {
 
 export function askToForget(): void {
   const { paired } = card();
-  if (!paired || !canDo('penForget')) return;
+  if (!paired || !injected.has('penForget')) return;
   const name = paired.name || '录音卡片';
   const model = settings.modelOf(paired.address);
   kxConfirmDialog({
@@ -64,7 +65,7 @@ async function forget(): Promise<void> {
   } catch {
     return toast('没有解除绑定，请稍后再试');
   }
-  callQuietly('penStopScan');
+  injected.tell('penStopScan');
   stopReconnect();
   void dropAttempt();
   leavePairing();
@@ -98,8 +99,8 @@ export async function refresh(): Promise<void> {
 }
 
 export function openBluetoothSettings(): void {
-  if (!canDo('penOpenBluetoothSettings')) return;
-  callQuietly('penOpenBluetoothSettings');
+  if (!injected.has('penOpenBluetoothSettings')) return;
+  injected.tell('penOpenBluetoothSettings');
   // The shell reports the error until the next search: back from the settings, the user can begin one.
   changeCard({ btOff: false, error: '', ignoreStaleError: true });
   track('open_bt_settings');

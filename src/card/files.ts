@@ -1,6 +1,7 @@
 import { toast } from '../core';
 import { dataOwner, listOf, loadTokens } from '../net';
-import { call, callWithTimeout, cardBridge, currentToken, importArguments } from './bridge';
+import { injected } from '../shell';
+import { ask, currentToken, importArguments, knowsCards } from './bridge';
 import { eachOnce } from '../core/lists/each-once';
 import { noteOrder } from '../imports';
 import { isOwn, recordingOwner } from '../pipeline';
@@ -14,11 +15,11 @@ const RETRY_MS = 10_000;
 
 /** Reads the list of the card's files; false when that fails. */
 export async function readFiles(): Promise<boolean> {
-  if (!cardBridge()) return false;
+  if (!knowsCards()) return false;
   stop('files');
   const { paired } = card();
   try {
-    const { items, skippedRecording } = (await callWithTimeout('读取录音列表', 'penList')) ?? {};
+    const { items, skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
     // A card may list a file twice.
     const entries = eachOnce(listOf(items), ({ name }) => name);
     // The user has disconnected or forgotten the card during the call.
@@ -56,7 +57,7 @@ const MAX_DISCONNECTED_CHECKS = 4;
  * none, the user takes over those of other users.
  */
 export async function fetchFiles(chosen?: string[]): Promise<void> {
-  if (!cardBridge() || card().syncing) return;
+  if (!knowsCards() || card().syncing) return;
   if (!loadTokens().access) return changeCard({ error: '请先登录后同步', brake: newBrake() });
   const own = ownUnsynced(card());
   const names = chosen ?? (own.length > 0 ? own : unsynced(card())).map(({ name }) => name);
@@ -76,7 +77,7 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
       // Another user may have signed in since: the files would be uploaded to their account.
       if (!isOwn(owner)) return undefined;
       noteOrder('card', names);
-      return call('penSync', names, ...importArguments(token));
+      return injected.ask('penSync', names, ...importArguments(token));
     })) ?? {};
     changeCard({ syncing: false, syncingName: '', ...(failed.length > 0 && { error: failureText(failed[0]!.message) }) });
     track('sync_done', { started: started.length, failed: failed.length });
@@ -118,7 +119,7 @@ export function fetchFile(name: string): boolean {
   return true;
 }
 
-const ledgerItems = async () => (await callWithTimeout('读取账本', 'penLedger', ''))?.items ?? {};
+const ledgerItems = async () => (await ask('读取账本', 'penLedger', ''))?.items ?? {};
 
 /** Lists the waiting files from the shell's ledger, before the card is connected. */
 export async function restoreFiles(): Promise<void> {

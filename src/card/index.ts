@@ -1,6 +1,6 @@
 import { emit, fetchAhead, publish } from '../core';
 import { whenAvailable } from '../shell';
-import { cardBridge } from './bridge';
+import { knowsCards } from './bridge';
 import { openDevicePage } from './entry';
 import { card, liveText } from './state';
 
@@ -42,7 +42,7 @@ export function installCard(): void {
       open: (mode) => openDevicePage({ autoScan: mode !== 'device' }),
     },
   });
-  whenAvailable(cardBridge, start, BRIDGE_MS);
+  whenAvailable(knowsCards, start, BRIDGE_MS);
 }
 
 /** Retries until the code is loaded: without it the user sees no card, and no reason to restart the app. */

@@ -1,9 +1,9 @@
 import { activeView, on } from '../core';
 import { noteOrder } from '../imports';
 import { whenUserLeaves } from '../net';
-import type { PenStatus } from '../shell';
+import { injected, type PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
-import { askStatus, callQuietly, currentToken, importArguments } from './bridge';
+import { askStatus, currentToken, importArguments } from './bridge';
 import { fetchFiles, readFiles, readLedger } from './files';
 import { live } from './live';
 import { showConnected } from './pairing';
@@ -30,7 +30,7 @@ let standbyToken: string | undefined;
 
 function setStandbyToken(token: string): void {
   standbyToken = token;
-  callQuietly('penStandby', ...importArguments(token));
+  injected.tell('penStandby', ...importArguments(token));
 }
 
 export function watchLink(): void {

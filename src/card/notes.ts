@@ -152,9 +152,8 @@ function openMenu(id: string): void {
 
 async function addToCalendar(text: string): Promise<void> {
   try {
-    const shell = injected();
-    if (!shell?.addToCalendar) throw new Error('no calendar');
-    await shell.addToCalendar({ title: beginningOf(text, 60), date: '' });
+    if (!injected.has('addToCalendar')) throw new Error('no calendar');
+    await injected.ask('addToCalendar', { title: beginningOf(text, 60), date: '' });
   } catch {
     alertUser('这台设备上加不了日程');
   }

@@ -1,4 +1,5 @@
-import { callQuietly, callWithTimeout, cardBridge, command } from './bridge';
+import { injected } from '../shell';
+import { ask, command, knowsCards } from './bridge';
 import { readFiles } from './files';
 import { settings } from './settings';
 import { card, changeCard } from './state';
@@ -12,9 +13,9 @@ const HOLD_MS = 1500;
 
 /** Searches for cards, for a minute. The user then chooses one to connect. */
 export async function search(): Promise<void> {
-  if (!cardBridge()) return;
+  if (!knowsCards()) return;
   const isFree = dropAttempt();
-  callQuietly('penStopScan');
+  injected.tell('penStopScan');
   changeCard({
     state: 'scanning', scanPhase: 'searching', scanStarting: true, devices: [], suppressDevices: false,
     error: '', btOff: false, ignoreStaleError: false, connectFailed: '', justConnected: false,
@@ -23,12 +24,12 @@ export async function search(): Promise<void> {
   const mine = (searches += 1);
   try {
     await isFree;
-    const { granted } = (await callWithTimeout('申请蓝牙权限', 'penRequestPermission')) ?? {};
+    const { granted } = (await ask('申请蓝牙权限', 'penRequestPermission')) ?? {};
     if (mine !== searches) return;
     if (!granted) throw new Error('需要蓝牙权限');
     await command('开始查找', 'penScan', SEARCH_MS);
     if (mine === searches) changeCard({ scanStarting: false });
-    else if (!card().scanPhase) callQuietly('penStopScan');
+    else if (!card().scanPhase) injected.tell('penStopScan');
   } catch (error) {
     if (mine !== searches) return;
     stop('hint');
@@ -41,19 +42,19 @@ let searches = 0;
 
 /** Connects the card that the user has chosen. Only a status of "ready" counts as success. */
 export async function connect(address: string): Promise<void> {
-  if (!cardBridge() || !address || card().connecting) return;
+  if (!knowsCards() || !address || card().connecting) return;
   stop('hint', 'hold');
   if (card().paired?.address !== address) settings.claimUnowned(address);
   changeCard({ connecting: address, error: '', connectFailed: '', ignoreStaleError: false });
   after(CONNECT_MS, 'connect', () => {
     // The list of files has arrived before the next status.
     if (card().state === 'ready') return;
-    callQuietly('penDisconnect');
+    injected.tell('penDisconnect');
     track('connect_timeout', { ms: CONNECT_MS });
     changeCard({ connecting: '', connectFailed: address });
   });
   try {
-    await callWithTimeout('连接', 'penConnect', address);
+    await ask('连接', 'penConnect', address);
   } catch (error) {
     if (card().connecting !== address) return;
     stop('connect');
@@ -81,6 +82,6 @@ export function showConnected(): void {
 export function leavePairing(): void {
   searches += 1;
   stop('hint', 'hold');
-  if (card().state === 'scanning' && !card().connecting) callQuietly('penStopScan');
+  if (card().state === 'scanning' && !card().connecting) injected.tell('penStopScan');
   changeCard({ scanPhase: '', scanStarting: false, justConnected: false, connectFailed: '' });
 }

@@ -1,4 +1,4 @@
-import { callQuietly } from './bridge';
+import { injected } from '../shell';
 import { settings } from './settings';
 import { card, changeCard } from './state';
 import { after, stop } from './timers';
@@ -39,6 +39,6 @@ function attempt(): void {
   }
   changeCard({ reconnectStep: reconnectStep + 1 });
   // With the address, for the shell forgets its last card when the app ends.
-  callQuietly('penConnect', paired.address);
+  injected.tell('penConnect', paired.address);
   plan();
 }

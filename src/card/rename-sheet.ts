@@ -1,13 +1,13 @@
 import { html } from 'lit-html';
 import { toast } from '../core';
 import { openSheet } from '../core/ui/sheet';
-import { canDo } from './bridge';
+import { injected } from '../shell';
 import { MAX_NAME_LENGTH, rename } from './actions';
 import { card } from './state';
 
 export function openRename(): void {
   const { paired } = card();
-  if (!paired || !canDo('penRename')) return;
+  if (!paired || !injected.has('penRename')) return;
   const save = async (event: SubmitEvent) => {
     event.preventDefault();
     const { value } = (event.target as HTMLFormElement).elements.namedItem('name') as HTMLInputElement;

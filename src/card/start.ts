@@ -3,7 +3,7 @@ import { onReturn } from '../core/moments/on-return';
 import { addTaskRows } from '../library';
 import { addToMePage } from '../me';
 import { whenUserLeaves } from '../net';
-import { callQuietly } from './bridge';
+import { injected } from '../shell';
 import { restoreFiles, readLedger } from './files';
 import { imports } from '../imports';
 import { watchLink } from './link';
@@ -27,7 +27,7 @@ export function startCard(): void {
   on('card-changed', addTaskRows(() => cardRows(card())));
   on('card-changed', showSpokenNotes);
   // Ends a running transfer, which would be imported for the next user. It can be resumed later.
-  whenUserLeaves(() => isFetching(card()) && callQuietly('penDisconnect'));
+  whenUserLeaves(() => isFetching(card()) && injected.tell('penDisconnect'));
   // A new import of the card may be a voice note, or the end of a transfer.
   let imported = 0;
   on('imports-changed', () => {

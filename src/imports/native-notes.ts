@@ -48,7 +48,7 @@ const ANSWER_MS = 5000;
 
 /** The card's file names by import id, as far as the shell reports them. */
 async function cardFiles(): Promise<Map<string | undefined, string>> {
-  const ledger = await within(ANSWER_MS, Promise.resolve(injected()?.penLedger?.(''))).catch(() => undefined);
+  const ledger = await within(ANSWER_MS, injected.ask('penLedger', '')).catch(() => undefined);
   return new Map(Object.entries(ledger?.items ?? {}).map(([name, { import_id }]) => [import_id, name]));
 }
 

@@ -111,7 +111,7 @@ export function addStaged(items: StagedFile[]): number {
 
 export async function pickInShell(): Promise<void> {
   try {
-    const { items = [], rejected = [] } = (await pickFiles()) ?? {};
+    const { items, rejected } = await pickFiles();
     // The user has chosen files again that were removed before.
     for (const { id } of items) settled.delete(id);
     const doubles = addStaged(items);

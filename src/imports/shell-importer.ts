@@ -1,6 +1,6 @@
 import { recordings } from '../core';
 import { listedUnder } from '../core/records/listed-under';
-import { apiBase, deletedUser, KestroAuth, ServiceError, within } from '../net';
+import { apiBase, deletedUser, identified, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
 import { isDueAgain } from './due-again';
@@ -18,19 +18,21 @@ const PICK_MS = 600_000;
 const SYNC_MS = 2000;
 
 /** Limits the time of a call. `label` becomes part of the error message for the user. */
-function call<Result>(label: string, asked: Promise<Result> | undefined, ms = CALL_MS): Promise<Result | undefined> {
-  return within(ms, Promise.resolve(asked), `${label}超时`);
-}
+const call = <Result>(label: string, asked: Promise<Result>, ms = CALL_MS): Promise<Result> => within(ms, asked, `${label}超时`);
+
+/** All of the shell's imports, of any user. */
+const listedImports = async () => identified((await call('读取导入任务', injected.ask('listImportTasks')))?.items);
 
 /** The shell can't renew the token of a background upload. */
 const freshToken = () => KestroAuth.freshAccess().catch(() => '');
 
-export function pickFiles() {
+export async function pickFiles(): Promise<{ items: StagedFile[]; rejected: unknown[] }> {
   noteOrder('picker');
-  return call('选择并暂存文件', injected()?.pickImportFiles?.(), PICK_MS);
+  const { items, rejected = [] } = (await call('选择并暂存文件', injected.ask('pickImportFiles'), PICK_MS)) ?? {};
+  return { items: identified(items), rejected };
 }
 
-export const cancelInShell = (id: string, label = '取消导入') => call(label, injected()?.cancelImportTask?.(id));
+export const cancelInShell = (id: string, label = '取消导入') => call(label, injected.ask('cancelImportTask', id));
 
 /** The ids of copied files that the shell hasn't been told to upload, by its last list. */
 let staged = new Set<string>();
@@ -44,7 +46,7 @@ export async function startInShell(tasks: ImportTask[], generateSummary: boolean
   const token = await freshToken();
   // Another user may have signed in since. The next sync starts the uploads for their owner.
   if (!tasks.every(({ owner }) => isOwn(owner))) return ids.forEach((id) => started.delete(id));
-  await noteRefusal(tasks, call('启动导入', injected()?.startImportTasks?.(ids, apiBase(), token, 'auto', generateSummary)));
+  await noteRefusal(tasks, call('启动导入', injected.ask('startImportTasks', ids, apiBase(), token, 'auto', generateSummary)));
 }
 
 /** When the shell refuses a call or doesn't answer, the tasks are retried after a pause. */
@@ -63,7 +65,7 @@ async function noteRefusal(tasks: ImportTask[], asked: Promise<unknown>): Promis
 export async function cancelAllOfDeleted(): Promise<void> {
   const user = deletedUser();
   if (!user) return;
-  const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
+  const items = await listedImports();
   const notes = await noteListed(items);
   for (const { id } of items) if (notes[id]?.owner === user) await cancelInShell(id);
 }
@@ -81,7 +83,7 @@ export async function retryInShell(task: ImportTask): Promise<void> {
   if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
   const token = await freshToken();
   if (!isOwn(task.owner)) return;
-  await noteRefusal([task], call('重试导入', injected()?.retryImportTask?.(task.nativeId, token)));
+  await noteRefusal([task], call('重试导入', injected.ask('retryImportTask', task.nativeId, token)));
 }
 
 /** The user has confirmed that the import is their own. One that was never confirmed is shown for confirmation by the next sync. */
@@ -122,12 +124,12 @@ export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
 }
 
 export async function sync(onStaged: (files: StagedFile[]) => void): Promise<void> {
-  const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
+  const items = await listedImports();
   const notes = await noteListed(items);
   // The list may have thousands of items: no storage access and no search per item.
   const isMine = ownCheck();
   // The shell may still list imports of records that the user has just deleted.
-  const own = items.filter(({ id, recordId }) => id && isMine(notes[id]?.owner) && !recordings.isHidden(normalizeRecordId(recordId)));
+  const own = items.filter(({ id, recordId }) => isMine(notes[id]?.owner) && !recordings.isHidden(normalizeRecordId(recordId)));
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
   const byRecord = new Map(importTasks().map((task) => [task.recId, task]));
   const isOver = ({ id, state }: NativeImportItem) => state === 'done' && known.get(id)?.state === 'done';

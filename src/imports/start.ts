@@ -18,7 +18,7 @@ import { addTask, changeTask, importTasks, removeTask } from './task-list';
 export async function startImports(): Promise<void> {
   publishMore();
   void dropFilesOfDeleted();
-  whenAvailable(() => canShellImport() || undefined, () => {
+  whenAvailable(canShellImport, () => {
     // After a failure, the next start tries again.
     cancelAllOfDeleted().catch(() => undefined);
     mirrorShell(addStaged);

@@ -62,7 +62,7 @@ async function actOnImport({ tid, sourceKind, recId }: ImportTaskView, action?: 
 
 /** False if the shell couldn't delete it. A shell without that function counts as success. */
 async function discard(nativeId: string): Promise<boolean> {
-  const isGone = !injected()?.discardRecording || (await discardNative(nativeId));
+  const isGone = !injected.has('discardRecording') || (await discardNative(nativeId));
   if (!isGone) toast('删除失败');
   return isGone;
 }

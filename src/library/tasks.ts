@@ -22,7 +22,7 @@ export function taskRows(): TaskRow[] {
       .map((session) =>
         isOwnerless(session.id)
           ? ownerlessRow(session, Date.now())
-          : recoverRow(session, Date.now(), injected()?.discardRecording !== undefined),
+          : recoverRow(session, Date.now(), injected.has('discardRecording')),
       ),
     // A placeholder represents a recording that is being finished or sent again.
     ...unsent.filter(({ nativeId }) => !claimed[nativeId]).map((item) => uploadRow(item, navigator.onLine)),

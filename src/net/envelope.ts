@@ -1,4 +1,4 @@
-import { withoutNulls } from './without-nulls';
+import { withoutNulls } from '../shell/without-nulls';
 
 /** The body of every JSON reply of the API, except the flat replies of the sign-in endpoints. */
 export interface ApiEnvelope<Data = unknown> {

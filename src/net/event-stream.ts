@@ -1,7 +1,7 @@
 import { readWithIdleTimeout } from './idle-read';
 import { newKey } from './service';
 import { beginWork } from './unrepeatable';
-import { withoutNulls } from './without-nulls';
+import { withoutNulls } from '../shell/without-nulls';
 
 // Streamed answers: server-sent events in the reply to a POST.
 

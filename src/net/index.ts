@@ -17,7 +17,7 @@ export { FIRST_API } from './first-endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
 export { featureEnabled } from './features';
 export { fetchFile } from './fetch-file';
-export { asText, listOf, textsOf } from './list-of';
+export { asText, identified, listOf, textsOf } from './list-of';
 export { hasUnsent, holdReload, holdUnsent, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { newKey, read, send, ServiceError, type AskOptions } from './service';

@@ -44,13 +44,7 @@ export function storedKeys(): string[] {
 }
 
 /** Sends a value to the shell's backup store without waiting; "" means removed. */
-export function backUp(key: string, value: string): void {
-  try {
-    void plugin('KestroNative')?.setBackupItem?.({ key, value })?.catch(() => undefined);
-  } catch {
-    // the value is in localStorage; the backup is optional
-  }
-}
+export const backUp = (key: string, value: string): void => plugin('KestroNative').tell('setBackupItem', { key, value });
 
 export function loadJson<T>(key: string): T | null {
   try {

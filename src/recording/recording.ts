@@ -172,6 +172,4 @@ export function togglePause(): void {
   void session.recorder.request(isPause ? 'paused' : 'recording');
 }
 
-export function vibrate(ms: number): void {
-  void injected()?.vibrate?.(ms)?.catch(() => undefined);
-}
+export const vibrate = (ms: number): void => injected.tell('vibrate', ms);

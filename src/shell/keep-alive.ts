@@ -25,12 +25,12 @@ export function holdKeepAlive(notice?: KeepAliveNotice): () => void {
   else start();
   return () => {
     if (!holders.delete(holder)) return;
-    if (holders.size === 0) quietly(() => injected()?.stopRecordingKeepAlive?.());
+    if (holders.size === 0) injected.tell('stopRecordingKeepAlive');
     else showNotice();
   };
 }
 
-const start = () => quietly(() => injected()?.startRecordingKeepAlive?.());
+const start = () => injected.tell('startRecordingKeepAlive');
 
 function showNotice(): void {
   const notices = [...holders.values()];
@@ -38,13 +38,5 @@ function showNotice(): void {
   if (!oldest || notices.includes(undefined)) return;
   // The shell stops the service when it cancels a recording: start it again.
   start();
-  quietly(() => injected()?.updateRecordingKeepAlive?.(oldest));
-}
-
-function quietly(call: () => Promise<unknown> | undefined): void {
-  try {
-    void call()?.catch(() => undefined);
-  } catch {
-    // A failure must not stop the caller's work.
-  }
+  injected.tell('updateRecordingKeepAlive', oldest);
 }

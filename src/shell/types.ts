@@ -7,38 +7,39 @@ export interface InjectedBridge {
   /** The shell sends `kestro-native-pcm` events during a native recording. */
   nativePcmStream?: boolean;
 
-  startRecording?(): Promise<{ id?: string } | undefined>;
-  stopRecording?(): Promise<NativeRecordingInfo | undefined>;
-  pauseRecording?(): Promise<{ ok?: boolean } | undefined>;
-  resumeRecording?(): Promise<{ ok?: boolean } | undefined>;
-  cancelRecording?(): Promise<unknown>;
-  getCurrentLevel?(): { peak?: number; rms?: number } | undefined;
-  getRecordingStatus?(): Promise<NativeRecordingStatus | undefined>;
-  startRecordingKeepAlive?(): Promise<unknown>;
-  updateRecordingKeepAlive?(notice: { title: string; text: string; ticking: boolean }): Promise<unknown>;
-  stopRecordingKeepAlive?(): Promise<unknown>;
+  startRecording?(): Answer<{ id?: string }>;
+  stopRecording?(): Answer<NativeRecordingInfo>;
+  pauseRecording?(): Answer<{ ok?: boolean }>;
+  resumeRecording?(): Answer<{ ok?: boolean }>;
+  cancelRecording?(): Answer<unknown>;
+  /** Answers without a promise. */
+  getCurrentLevel?(): { peak?: number; rms?: number } | null | undefined;
+  getRecordingStatus?(): Answer<NativeRecordingStatus>;
+  startRecordingKeepAlive?(): Answer<unknown>;
+  updateRecordingKeepAlive?(notice: { title: string; text: string; ticking: boolean }): Answer<unknown>;
+  stopRecordingKeepAlive?(): Answer<unknown>;
   uploadRecording?(
     id: string,
     url: string,
     headers: { [name: string]: string },
     fields: { [name: string]: string },
-  ): Promise<{ ok: boolean; status: number; body: string } | undefined>;
-  listRecoverable?(): Promise<{ items?: RecoverableSession[] } | undefined>;
-  recoverRecording?(id: string): Promise<NativeRecordingInfo | undefined>;
-  discardRecording?(id: string): Promise<unknown>;
+  ): Answer<{ ok: boolean; status: number; body: string }>;
+  listRecoverable?(): Answer<{ items?: RecoverableSession[] }>;
+  recoverRecording?(id: string): Answer<NativeRecordingInfo>;
+  discardRecording?(id: string): Answer<unknown>;
 
-  pickImportFiles?(): Promise<{ items?: StagedFile[]; rejected?: unknown[] } | undefined>;
-  startImportTasks?(ids: string[], apiBase: string, token: string, language: string, generateSummary: boolean): Promise<unknown>;
-  listImportTasks?(): Promise<{ items?: NativeImportItem[] } | undefined>;
-  cancelImportTask?(id: string): Promise<unknown>;
-  retryImportTask?(id: string, token: string): Promise<unknown>;
+  pickImportFiles?(): Answer<{ items?: StagedFile[]; rejected?: unknown[] }>;
+  startImportTasks?(ids: string[], apiBase: string, token: string, language: string, generateSummary: boolean): Answer<unknown>;
+  listImportTasks?(): Answer<{ items?: NativeImportItem[] }>;
+  cancelImportTask?(id: string): Answer<unknown>;
+  retryImportTask?(id: string, token: string): Answer<unknown>;
 
-  notifyResult?(result: { recordId: string; title: string; decisions: number; todos: number }): Promise<unknown>;
-  isNetworkAvailable?(): Promise<{ available?: boolean } | undefined>;
-  addToCalendar?(entry: { title: string; date: string }): Promise<{ ok?: boolean } | undefined>;
-  openAppSettings?(): Promise<unknown>;
-  vibrate?(ms: number): Promise<unknown>;
-  checkUpdate?(): Promise<UpdateInfo | undefined>;
+  notifyResult?(result: { recordId: string; title: string; decisions: number; todos: number }): Answer<unknown>;
+  isNetworkAvailable?(): Answer<{ available?: boolean }>;
+  addToCalendar?(entry: { title: string; date: string }): Answer<{ ok?: boolean }>;
+  openAppSettings?(): Answer<unknown>;
+  vibrate?(ms: number): Answer<unknown>;
+  checkUpdate?(): Answer<UpdateInfo>;
 
   // The recording card.
   penStatus?(): Answer<PenStatus>;
@@ -61,8 +62,8 @@ export interface InjectedBridge {
   penOpenBluetoothSettings?(): Answer<unknown>;
 }
 
-/** Some shells return the result directly, others a promise. */
-type Answer<Result> = Promise<Result | undefined> | Result | undefined;
+/** Some shells return the result directly, others a promise. `Door` makes one of both. */
+type Answer<Result> = Promise<Result | null | undefined> | Result | null | undefined;
 
 export type PenLink = 'idle' | 'scanning' | 'connecting' | 'ready' | 'disconnected';
 
@@ -228,36 +229,48 @@ export interface AndroidBridge {
 /** Plugins registered with the shell's bridge. */
 export interface NativePlugins {
   KestroNative: {
-    setBackupItem?(item: { key: string; value: string }): Promise<unknown>;
-    getBackupBundle?(): Promise<{ [key: string]: string } | undefined>;
-    getRawCapture?(): Promise<{ value?: string } | undefined>;
-    openAppSettings?(): Promise<unknown>;
-    setRawCapture?(flag: { value: string }): Promise<unknown>;
+    setBackupItem?(item: { key: string; value: string }): Answer<unknown>;
+    getBackupBundle?(): Answer<{ [key: string]: string }>;
+    getRawCapture?(): Answer<{ value?: string }>;
+    openAppSettings?(): Answer<unknown>;
+    setRawCapture?(flag: { value: string }): Answer<unknown>;
     /** Saves a file to the phone's downloads. */
-    saveFile?(file: { base64: string; filename: string; mime: string }): Promise<{ path?: string }>;
-    checkUpdate?(): Promise<UpdateInfo | undefined>;
+    saveFile?(file: { base64: string; filename: string; mime: string }): Answer<{ path?: string }>;
+    checkUpdate?(): Answer<UpdateInfo>;
     /** Opens the app's page in the phone's app store. */
-    openMarket?(app: { pkg: string }): Promise<unknown>;
-    triggerSelfUpdate?(call: { cbId: string }): Promise<unknown>;
-    getOtaStatus?(): Promise<DownloadStatus | undefined>;
-    cancelUpdate?(): Promise<unknown>;
-    installUpdate?(): Promise<unknown>;
+    openMarket?(app: { pkg: string }): Answer<unknown>;
+    triggerSelfUpdate?(call: { cbId: string }): Answer<unknown>;
+    getOtaStatus?(): Answer<DownloadStatus>;
+    cancelUpdate?(): Answer<unknown>;
+    installUpdate?(): Answer<unknown>;
   };
   OneKey: {
-    isAvailable?(): Promise<{ available?: boolean }>;
-    login?(): Promise<{ token?: string }>;
+    isAvailable?(): Answer<{ available?: boolean }>;
+    login?(): Answer<{ token?: string }>;
   };
   App: {
     addListener?(event: 'backButton', handler: () => void): unknown;
-    minimizeApp?(): Promise<unknown>;
-    exitApp?(): Promise<unknown>;
+    minimizeApp?(): Answer<unknown>;
+    exitApp?(): Answer<unknown>;
   };
   StatusBar: {
-    setOverlaysWebView?(options: { overlay: boolean }): Promise<unknown>;
-    setBackgroundColor?(options: { color: string }): Promise<unknown>;
-    setStyle?(options: { style: string }): Promise<unknown>;
+    setOverlaysWebView?(options: { overlay: boolean }): Answer<unknown>;
+    setBackgroundColor?(options: { color: string }): Answer<unknown>;
+    setStyle?(options: { style: string }): Answer<unknown>;
   };
-  AudioRoute: { [operation: string]: ((...args: unknown[]) => Promise<unknown>) | undefined };
+  AudioRoute: AudioRoute;
+}
+
+export interface AudioRoute {
+  listAudioDevices?(): Answer<{ hasHeadset?: boolean; outputs?: { kind?: string; name?: string }[] }>;
+  setPlaybackRoute?(route: { route: 'headset' }): Answer<unknown>;
+  requestBluetoothPermission?(): Answer<unknown>;
+  startSco?(): Answer<unknown>;
+  stopSco?(): Answer<unknown>;
+  addListener?(
+    event: 'audioDeviceChanged',
+    handler: (change: { degraded?: boolean; hasHeadset?: boolean }) => void,
+  ): Answer<{ remove?(): unknown }>;
 }
 
 /** Audio streamed by the shell, from its own microphone or from the recording card (source "pen"). */
@@ -297,6 +310,9 @@ declare global {
     __recOpenPending?: string | null;
 
     // The shell sets these.
+
+    /** Replaces the plugin of the same purpose. */
+    __odAudioRouteBridge?: AudioRoute;
 
     KestroNative?: InjectedBridge;
     AndroidNative?: AndroidBridge;

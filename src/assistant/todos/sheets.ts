@@ -82,7 +82,7 @@ function openReminderSheet(todo: Todo): void {
     >
       ${label}<small>${obstacle(value, due) ?? note}</small>
     </button>`)}
-    ${injected()?.addToCalendar
+    ${injected.has('addToCalendar')
       ? html`<button type="button" class="button muted two-lines"
           @click=${() => (close(), void addToCalendar(todo))}>加入系统日历<small>只写标题与时间，不写录音内容或原话</small></button>`
       : nothing}
@@ -92,7 +92,7 @@ function openReminderSheet(todo: Todo): void {
 async function addToCalendar({ title, due = '' }: Todo): Promise<void> {
   let added = false;
   try {
-    added = (await injected()?.addToCalendar?.({ title: title || '待办', date: due }))?.ok === true;
+    added = (await injected.ask('addToCalendar', { title: title || '待办', date: due }))?.ok === true;
   } finally {
     toast(added ? '已加入日历' : '加入日历失败');
   }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { StreamEvent } from '../../net/event-stream';
-import { withoutNulls } from '../../net/without-nulls';
+import { withoutNulls } from '../../shell/without-nulls';
 import { awaitsApproval, citedIn, conclude, fold, nothingYet, saidBy } from './progress';
 
 type Told = [name: StreamEvent['name'], data: object | null];

@@ -6,7 +6,9 @@ import { plugin } from '../../shell';
  */
 export async function saveFile(content: Blob, filename: string): Promise<{ path?: string }> {
   const shell = plugin('KestroNative');
-  if (shell?.saveFile) return shell.saveFile({ base64: await base64Of(content), filename, mime: content.type.split(';')[0]! });
+  if (shell.has('saveFile')) {
+    return (await shell.ask('saveFile', { base64: await base64Of(content), filename, mime: content.type.split(';')[0]! })) ?? {};
+  }
   downloadFile(content, filename);
   return {};
 }

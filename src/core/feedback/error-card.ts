@@ -101,7 +101,7 @@ async function defaultAction(kind: ErrorKind): Promise<void> {
       navigateTo('summary');
       return emit('moment-wanted', { id: App.activeRecord.id });
     case 'mic-blocked':
-      return void (await injected()?.openAppSettings?.()?.catch(() => undefined));
+      return injected.tell('openAppSettings');
     case 'asr-failed':
       return processAgain();
     default:

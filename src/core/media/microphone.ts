@@ -15,11 +15,7 @@ export function wantsRawCapture(agent = navigator.userAgent): boolean {
 /** Records raw from the next opening of a microphone on, in the page and in the shell. */
 export function rememberRawCapture(): void {
   saveItem(FLAG, '1');
-  try {
-    void plugin('KestroNative')?.setRawCapture?.({ value: '1' })?.catch(() => undefined);
-  } catch {
-    // The shell's copy of the flag is optional.
-  }
+  plugin('KestroNative').tell('setRawCapture', { value: '1' });
 }
 
 export function microphoneConstraints(raw = wantsRawCapture()): MediaTrackConstraints {

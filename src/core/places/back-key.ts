@@ -24,11 +24,11 @@ function androidBack(): void {
   if (closeTopOverlay() || leaveInnerEntry()) return;
   const view = activeView() ?? 'rec';
   if (view !== 'rec') return viewOf(view)?.root ? navigateBack('rec') : goBack();
-  void plugin('App')?.minimizeApp?.();
+  plugin('App').tell('minimizeApp');
 }
 
 /** Handles the back button of the top bar and the phone's back key. */
 export function installBackKey(): void {
   $('.kx-navback')!.addEventListener('click', goBack);
-  whenAvailable(() => plugin('App')?.addListener && plugin('App'), (app) => app.addListener!('backButton', androidBack));
+  whenAvailable(() => plugin('App').has('addListener'), () => plugin('App').tell('addListener', 'backButton', androidBack));
 }

@@ -1,5 +1,5 @@
 import { asText } from '../../net/list-of';
-import { withoutNulls } from '../../net/without-nulls';
+import { withoutNulls } from '../../shell/without-nulls';
 import type { Recording } from './recording';
 
 // Corrects the types of a recording's fields, so that one odd field never keeps a recording from being shown.

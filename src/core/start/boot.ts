@@ -65,11 +65,9 @@ function restoredReload(): string {
 /** Puts the shell's status bar above the page, not over it. */
 function fixStatusBar(): void {
   const bar = plugin('StatusBar');
-  void Promise.allSettled([
-    bar?.setOverlaysWebView?.({ overlay: false }),
-    bar?.setBackgroundColor?.({ color: '#1a1a2e' }),
-    bar?.setStyle?.({ style: 'DARK' }),
-  ]);
+  bar.tell('setOverlaysWebView', { overlay: false });
+  bar.tell('setBackgroundColor', { color: '#1a1a2e' });
+  bar.tell('setStyle', { style: 'DARK' });
 }
 
 export function installBoot(): void {

@@ -17,14 +17,13 @@ const RETRY_MS = 15_000;
 
 /** Asks the shell for a newer version, at most every five minutes. Only the user starts the update. */
 export async function checkForUpdate(isRetry = false): Promise<void> {
-  const shell = injected();
-  if (!shell?.isAndroid || !shell.checkUpdate) return;
+  if (!injected.has('isAndroid') || !injected.has('checkUpdate')) return;
   // `abs`, because the clock may have been set back since the last check.
   if (Math.abs(Date.now() - Number(loadItem(LAST_CHECK))) < PAUSE_MS) return;
   saveItem(LAST_CHECK, String(Date.now()));
   let update: UpdateInfo | undefined;
   try {
-    update = await shell.checkUpdate();
+    update = await injected.ask('checkUpdate');
   } catch {
     saveItem(LAST_CHECK, null);
     if (!isRetry) setTimeout(() => void checkForUpdate(true), RETRY_MS);

@@ -1,4 +1,3 @@
-import { injected } from '../../shell';
 import { buildLines } from '../telemetry/sending';
 
 // A hidden element with the versions of shell and page, for scripts. It lies in the top left corner; five quick taps there
@@ -50,7 +49,7 @@ function diagnostics(): string {
     UA: navigator.userAgent,
     URL: location.href,
     'Bridge methods': operationsOf(android),
-    'KestroNative methods': operationsOf(injected()),
+    'KestroNative methods': operationsOf(window.KestroNative),
     'getCurrentLevel raw': android?.getCurrentLevel?.() ?? '(missing)',
     'Embed mode': document.documentElement.classList.contains('is-embed-android'),
     Online: navigator.onLine,

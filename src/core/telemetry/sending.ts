@@ -1,5 +1,5 @@
 import { absoluteApi, API, KestroAuth, loadItem, saveItem } from '../../net';
-import { isEmbedded } from '../../shell';
+import { android, isEmbedded } from '../../shell';
 import { keepQueued, queued, telemetry, type TelemetryEvent } from './telemetry';
 
 // Sends telemetry, only after the user has agreed to the privacy policy.
@@ -64,7 +64,7 @@ function batch(events: TelemetryEvent[]): TelemetryBatch {
 }
 
 /** Version texts of the shell and the page. */
-export const buildLines = () => [`APK v${window.AndroidNative?.versionSync?.() || '?'}`, 'H5 v0.7.0'] as const;
+export const buildLines = () => [`APK v${android.now('versionSync') || '?'}`, 'H5 v0.7.0'] as const;
 
 function deviceId(): string {
   const stored = loadItem(DEVICE);
@@ -79,8 +79,8 @@ export function reportStart(): void {
   addEventListener('pagehide', handOver);
   telemetry('page_load', 'info', undefined, {
     embed: isEmbedded(),
-    apkVer: window.AndroidNative?.versionSync?.(),
-    apkCode: window.AndroidNative?.versionCodeSync?.(),
+    apkVer: android.now('versionSync'),
+    apkCode: android.now('versionCodeSync'),
     online: navigator.onLine,
     ua: navigator.userAgent.slice(0, 120),
     ref: document.referrer.slice(0, 120) || undefined,

@@ -6,7 +6,7 @@ import { plugin } from '../../shell';
 
 /** Saves or shares the file, whichever this device supports, without asking. */
 export async function handOver(file: File): Promise<boolean> {
-  if (plugin('KestroNative')?.saveFile) return keepFile(file);
+  if (plugin('KestroNative').has('saveFile')) return keepFile(file);
   // Browsers refuse to share when the tap was too long ago.
   const share = () => navigator.share({ files: [file], title: file.name }).then(() => true, () => false);
   const isShared = navigator.canShare?.({ files: [file] }) && (await share());
@@ -17,7 +17,7 @@ export async function handOver(file: File): Promise<boolean> {
 
 /** Saves the file among the downloads. */
 export async function keepFile(file: File): Promise<boolean> {
-  const isInShell = Boolean(plugin('KestroNative')?.saveFile);
+  const isInShell = plugin('KestroNative').has('saveFile');
   try {
     const { path } = await saveFile(file, file.name);
     toast(isInShell ? `已保存到手机「${path || '下载'}」` : '已保存');

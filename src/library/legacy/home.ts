@@ -38,7 +38,7 @@ export function enter(visit: Visit): void {
 }
 
 async function checkUpdate(): Promise<UpdateInfo | undefined> {
-  const info = await plugin('KestroNative')?.checkUpdate?.().catch(() => undefined);
+  const info = await plugin('KestroNative').ask('checkUpdate').catch(() => undefined);
   return info?.needsUpdate ? info : undefined;
 }
 

@@ -17,7 +17,7 @@ export function openDiagnostics(): void {
   const switchRaw = () => {
     const value = loadItem(RAW_CAPTURE) === '1' ? '0' : '1';
     saveItem(RAW_CAPTURE, value);
-    void Promise.resolve(plugin('KestroNative')?.setRawCapture?.({ value })).catch(() => undefined);
+    plugin('KestroNative').tell('setRawCapture', { value });
     toast(value === '1' ? '原始采集已开启 · 下段录音生效' : '原始采集已关闭');
     paint();
   };
@@ -44,10 +44,9 @@ export function openDiagnostics(): void {
 }
 
 async function capture(): Promise<{ engine: string; format?: string }> {
-  const shell = injected();
-  if (!shell?.getRecordingStatus) return { engine: 'MediaRecorder（浏览器降级）', format: '由当前浏览器决定编码与采样率' };
+  if (!injected.has('getRecordingStatus')) return { engine: 'MediaRecorder（浏览器降级）', format: '由当前浏览器决定编码与采样率' };
   try {
-    const status = (await shell.getRecordingStatus()) ?? {};
+    const status = (await injected.ask('getRecordingStatus')) ?? {};
     return { engine: `Android AudioRecord · ${doing(status)}`, format: formatOf(status) };
   } catch {
     return { engine: '原生状态读取失败 · 当前使用 H5 降级' };

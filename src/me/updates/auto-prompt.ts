@@ -79,7 +79,7 @@ async function look(): Promise<void> {
   if (by === 'web') return lookAtSite();
   if (by !== 'android-ota' || ageOf(LAST_START_CHECK) < START_CHECK_FRESH_MS) return;
   try {
-    const info = await plugin('KestroNative')!.checkUpdate!();
+    const info = await plugin('KestroNative').ask('checkUpdate');
     noteShellVersion(info?.current);
     takeShellUpdate(info);
   } catch {

@@ -1,16 +1,16 @@
-import { injected, isEmbedded, plugin } from '../../shell';
+import { android, injected, isEmbedded, plugin } from '../../shell';
 
 /** The source of this installation's updates. */
 type Channel = 'ios' | 'android-ota' | 'android-store' | 'web';
 
 // iOS is checked first, because its shell loads the page with the Android shell's address.
-const isIos = () => injected()?.isIOS === true || navigator.userAgent.includes('KestrixiOS');
-const isAndroid = () => isEmbedded() || injected()?.isAndroid === true || window.AndroidNative !== undefined;
+const isIos = () => injected.has('isIOS') || navigator.userAgent.includes('KestrixiOS');
+const isAndroid = () => isEmbedded() || injected.has('isAndroid') || window.AndroidNative !== undefined;
 
 export function channel(): Channel {
   if (isIos()) return 'ios';
   if (!isAndroid()) return 'web';
-  return plugin('KestroNative')?.checkUpdate ? 'android-ota' : 'android-store';
+  return plugin('KestroNative').has('checkUpdate') ? 'android-ota' : 'android-store';
 }
 
 /** The version reported by the shell's update check. */
@@ -22,8 +22,7 @@ export function noteShellVersion(version: string | undefined): void {
 
 /** Reads the version from the update check, because some shells don't report it otherwise. */
 export async function askShellVersion(): Promise<void> {
-  if (versionLabel() || !plugin('KestroNative')?.checkUpdate) return;
-  noteShellVersion((await plugin('KestroNative')!.checkUpdate!().catch(() => undefined))?.current);
+  if (!versionLabel()) noteShellVersion((await plugin('KestroNative').ask('checkUpdate').catch(() => undefined))?.current);
 }
 
 /** The installed version as displayed. "" until the shell has reported it. */
@@ -33,12 +32,8 @@ export function versionLabel(): string {
     const version = /^ios-([\d.]+)/.exec(window.__KESTRO_APP_VERSION ?? '')?.[1];
     return version ? `v${version}` : '';
   }
-  try {
-    const version = window.AndroidNative?.versionSync?.();
-    if (version) return `v${version}`;
-  } catch {
-    // An older shell without this function.
-  }
+  const version = android.now('versionSync');
+  if (version) return `v${version}`;
   return channel() === 'web' ? '网页版' : '';
 }
 

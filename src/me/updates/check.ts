@@ -30,7 +30,7 @@ const askAppStore = async () => toast('请在 App Store 中检查 Odalen 更新'
 async function openStore(): Promise<void> {
   const pkg = ANDROID_APP;
   const shell = plugin('KestroNative');
-  if (shell?.openMarket) return void (await shell.openMarket({ pkg }));
+  if (shell.has('openMarket')) return void (await shell.ask('openMarket', { pkg }));
   try {
     location.href = `market://details?id=${encodeURIComponent(pkg)}`;
   } catch {
@@ -40,7 +40,7 @@ async function openStore(): Promise<void> {
 }
 
 async function askShell(): Promise<void> {
-  const info = await within(ANSWER_MS, plugin('KestroNative')!.checkUpdate!());
+  const info = await within(ANSWER_MS, plugin('KestroNative').ask('checkUpdate'));
   noteShellVersion(info?.current);
   noteUpdate(info?.needsUpdate === true);
   if (info?.needsUpdate) showUpdate('android', info);

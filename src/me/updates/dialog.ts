@@ -48,7 +48,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
   else dialog.element.addEventListener('click', ({ target }) => target === dialog.element && dismiss(), { signal: dialog.signal });
 
   const start = () => {
-    if (!plugin('KestroNative')?.triggerSelfUpdate) return toast('原生更新不可用');
+    if (!plugin('KestroNative').has('triggerSelfUpdate')) return toast('原生更新不可用');
     download = new AbortController();
     downloadPackage((next) => {
       step = next;

@@ -24,17 +24,17 @@ export function downloadPackage(changed: (step: DownloadStep) => void, signal: A
 }
 
 async function run(changed: (step: DownloadStep) => void, signal: AbortSignal): Promise<void> {
-  const shell = plugin('KestroNative')!;
+  const shell = plugin('KestroNative');
   const patience = Math.max(1000, Number(window.__KX_OTA_STALL_MS) || 60_000);
   let best = { soFar: -1, percent: -1, at: Date.now() };
   changed({ is: 'running', percent: 0 });
   // The call may resolve only after the download. A rejection means that it hasn't started.
   let begun = true;
-  Promise.resolve(shell.triggerSelfUpdate!({ cbId: 'z' })).catch(() => (begun = false));
+  shell.ask('triggerSelfUpdate', { cbId: 'z' }).catch(() => (begun = false));
   while (!signal.aborted) {
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));
     // A single missing reply doesn't matter; the time without progress decides.
-    const status = await within(ANSWER_MS, shell.getOtaStatus!()).catch(() => undefined);
+    const status = await within(ANSWER_MS, shell.ask('getOtaStatus')).catch(() => undefined);
     if (signal.aborted) return;
     if (!begun) return changed({ is: 'failed', why: '下载启动失败，请检查网络后重试' });
     const { soFar = -1, percent = -1 } = status ?? {};
@@ -46,19 +46,8 @@ async function run(changed: (step: DownloadStep) => void, signal: AbortSignal): 
   }
 }
 
-export function installPackage(): void {
-  void quietly(() => plugin('KestroNative')?.installUpdate?.());
-}
+export const installPackage = (): void => plugin('KestroNative').tell('installUpdate');
 
 /** Cancels a download. Settles even if the shell doesn't reply. */
-export function cancelDownload(): Promise<unknown> {
-  return quietly(() => plugin('KestroNative')?.cancelUpdate?.());
-}
-
-async function quietly(call: () => Promise<unknown> | undefined): Promise<void> {
-  try {
-    await call();
-  } catch {
-    // The result doesn't matter.
-  }
-}
+export const cancelDownload = (): Promise<unknown> =>
+  within(ANSWER_MS, plugin('KestroNative').ask('cancelUpdate')).catch(() => undefined);

@@ -38,7 +38,7 @@ const oneKey = () => import('./one-key');
 export const KestroAuth = {
   getUser: loadUser,
   hasConsent,
-  hasOneKeyBridge: () => Boolean(plugin('OneKey') ?? window.__kxInvokeNativeOneKey),
+  hasOneKeyBridge: () => plugin('OneKey').has('login') || Boolean(window.__kxInvokeNativeOneKey),
   oneKeyAvailable: async () => (await oneKey()).oneKeyAvailable(),
   getOneKeyToken: async () => (await oneKey()).getOneKeyToken(),
 

@@ -18,13 +18,13 @@ interface Backup {
  */
 export async function restoreFromNative(): Promise<void> {
   const store = plugin('KestroNative');
-  if (!store?.setBackupItem || !store.getBackupBundle) return;
+  if (!store.has('setBackupItem')) return;
   try {
     const access = localStorage.getItem('kestro_access');
     const owner = dataOwner();
     // Restored now, because entries without an owner can't be assigned later.
     moveToOwners();
-    const bundle: Backup = (await store.getBackupBundle()) ?? {};
+    const bundle: Backup = (await store.ask('getBackupBundle')) ?? {};
     // The user has signed in or out since the backup was read: it is out of date.
     if (localStorage.getItem('kestro_access') !== access) return;
     if (access && isOutdated(bundle)) for (const key of SESSION_KEYS) if (key in bundle) localStorage.removeItem(key);

@@ -4,16 +4,14 @@ import { within } from '../within';
 // One-tap sign-in with the SIM card's number: the shell opens the carrier's page and returns a token.
 
 export async function oneKeyAvailable(): Promise<boolean> {
-  const asked = plugin('OneKey')?.isAvailable?.();
-  if (!asked) return false;
-  const answer = await within(6000, asked).catch(() => undefined);
+  const answer = await within(6000, plugin('OneKey').ask('isAvailable')).catch(() => undefined);
   return answer?.available === true;
 }
 
 /** Rejects when the user cancels or the shell doesn't answer in time. */
 export async function getOneKeyToken(): Promise<string> {
-  const login = plugin('OneKey')?.login;
-  const token = login ? (await within(25_000, login()))?.token : await within(15_000, tokenFromEvent());
+  const shell = plugin('OneKey');
+  const token = shell.has('login') ? (await within(25_000, shell.ask('login')))?.token : await within(15_000, tokenFromEvent());
   if (!token) throw new Error('onekey: empty token');
   return token;
 }

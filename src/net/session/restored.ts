@@ -11,4 +11,4 @@ const restore = () => fetchAhead(() => import('./native-restore')).then((code) =
 
 /** Settles when the stored session agrees with the shell's backup; at once without a shell. */
 export const whenRestored = (): Promise<void> =>
-  (looking ??= plugin('KestroNative')?.getBackupBundle ? within(LOOK_MS, restore()).catch(() => undefined) : Promise.resolve());
+  (looking ??= plugin('KestroNative').has('getBackupBundle') ? within(LOOK_MS, restore()).catch(() => undefined) : Promise.resolve());

@@ -1,6 +1,6 @@
 import { loadItem, loadJson, saveItem, saveJson } from '../storage';
 import { noteUser } from '../user-change';
-import { withoutNulls } from '../without-nulls';
+import { withoutNulls } from '../../shell/without-nulls';
 
 export interface TokenSet {
   access: string | null;

@@ -116,7 +116,7 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
 function notifyReady({ recId, title }: PendingEntry, record: Recording): void {
   const counts = { decisions: countOf(record.decisions), todos: countOf(record.todos) };
   const result = { recordId: recId, title: record.title || title || '录音', ...counts };
-  void injected()?.notifyResult?.(result)?.catch(() => undefined);
+  injected.tell('notifyResult', result);
   if (!document.hidden) showReadyToast(recId, hasMinutes(record));
 }
 

@@ -1,4 +1,4 @@
-import { loadJson, newKey, within } from '../../net';
+import { identified, loadJson, newKey, within } from '../../net';
 import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
 import { ownCheck, recordingOwner } from '../owner';
@@ -60,8 +60,8 @@ const ANSWER_MS = 5000;
 
 /** All of the shell's recordings, of any user; undefined for an empty answer. Rejects without an answer. */
 async function listAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined> {
-  const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
-  return answer?.items?.filter((item) => item?.id);
+  const answer = await within(ms, injected.ask('listRecoverable'));
+  return answer && identified(answer.items);
 }
 
 /** The shell's recordings, unfinished or not yet uploaded, without those of other users. Rejects without an answer. */
@@ -79,8 +79,7 @@ export const recoverableRecordings = () => listedRecordings().catch((): Recovera
 
 /** Makes the shell delete a recording; false when that fails. */
 export async function discardNative(id: string): Promise<boolean> {
-  const asked = injected()?.discardRecording?.(id);
-  return asked !== undefined && within(ANSWER_MS, asked).then(() => true, () => false);
+  return injected.has('discardRecording') && within(ANSWER_MS, injected.ask('discardRecording', id)).then(() => true, () => false);
 }
 
 /** For a user who has deleted their account. */

@@ -8,8 +8,7 @@ let wasUnreachable = false;
 /** `navigator.onLine` may be false by mistake inside the shell, and true behind a router without internet access. */
 export async function networkAvailable(): Promise<boolean> {
   if (navigator.onLine) return !wasUnreachable || isServiceReachable();
-  const asked = injected()?.isNetworkAvailable?.().catch(() => undefined);
-  return (await within(5000, asked ?? Promise.resolve(undefined)).catch(() => undefined))?.available === true;
+  return (await within(5000, injected.ask('isNetworkAvailable')).catch(() => undefined))?.available === true;
 }
 
 /** Sends a tiny request to the address of the uploads: cheaper than a failing upload. */

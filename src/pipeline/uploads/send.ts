@@ -62,8 +62,7 @@ export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError 
 
 /** Makes the shell upload one of its recordings. The shell may never answer: see `longestUploadMs`. */
 async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
-  const shell = injected();
-  if (!shell?.uploadRecording) throw new Error('native bridge missing');
+  if (!injected.has('uploadRecording')) throw new Error('native bridge missing');
   if (recording.unfinished) await App._finishNative(recording.id);
   const { id, format = 'wav', client_ref, dft, capture_recovered = false, segment_count = 0 } = recording;
   await KestroAuth.freshAccess().catch(() => undefined);
@@ -81,7 +80,7 @@ async function sendFromShell(recording: NativeUploadPayload, owner?: string): Pr
     const { access } = loadTokens();
     const headers = { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) };
     // Without a network, the shell answers with status 0, which a `Response` can't have.
-    return (await shell.uploadRecording!(id, absoluteApi(FIRST_API.records).href, headers, fields)) ?? { status: 0, body: undefined };
+    return (await injected.ask('uploadRecording', id, absoluteApi(FIRST_API.records).href, headers, fields)) ?? { status: 0, body: undefined };
   });
   return createdRecord(new Response(body), status);
 }

@@ -19,7 +19,7 @@ export interface CaptionSource {
 
 /** Opens the recording's audio, from the shell or from the microphone, until the signal aborts. */
 export async function openSource(options: CaptionOptions, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<CaptionSource> {
-  return options.native && injected()?.nativePcmStream ? fromShell(onFrame, signal) : fromMicrophone(options.microphone, onFrame, signal);
+  return options.native && injected.has('nativePcmStream') ? fromShell(onFrame, signal) : fromMicrophone(options.microphone, onFrame, signal);
 }
 
 function fromShell(onFrame: (frame: Pcm) => void, signal: AbortSignal): CaptionSource {

@@ -95,8 +95,8 @@ const template = ({ kind, title, desc, actions: [finish, clean] }: Banner) => ht
 `;
 
 function openSettings(): void {
-  const asked = injected()?.openAppSettings?.();
-  if (!asked) toast('请到系统设置 › 存储中清理后继续');
+  if (injected.has('openAppSettings')) injected.tell('openAppSettings');
+  else toast('请到系统设置 › 存储中清理后继续');
 }
 
 /** The free part of the web view's storage quota: the shell doesn't report free space. */

@@ -11,7 +11,7 @@ export class SignalWatch {
 
   poll(): MicrophoneState {
     this.polls++;
-    const level = injected()?.getCurrentLevel?.();
+    const level = injected.now('getCurrentLevel');
     if ((level?.peak ?? 0) >= CLIPPING_PEAK) this.clipped++;
     if (level?.rms !== undefined && level.rms < LOW_RMS) this.lowSince ??= Date.now();
     else this.lowSince = null;

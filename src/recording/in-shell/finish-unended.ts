@@ -7,7 +7,7 @@ import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, sto
 export async function finishUnended(id: string): Promise<void> {
   const status = await shellStatus();
   // A shell without a status call counts as still recording what it was told to end.
-  const canReport = Boolean(injected()?.getRecordingStatus);
+  const canReport = injected.has('getRecordingStatus');
   if ((canReport && !status) || isRecorderBusy()) throw new RecorderBusy('recorder is busy');
   const { unended } = shellRecorder;
   const isUnended = unended?.capture.nativeId === id;
@@ -15,8 +15,8 @@ export async function finishUnended(id: string): Promise<void> {
   if (isRunning && !isUnended) throw new RecorderBusy('another recording runs');
   const isReady = !isRunning && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready');
   if (!isReady) {
-    const finishing = isRunning ? stopShell(unended!.seconds(), id) : injected()?.recoverRecording?.(id);
-    unlessRefused(await within(longestMergeMs(), Promise.resolve<unknown>(finishing)));
+    const finishing = isRunning ? stopShell(unended!.seconds(), id) : injected.ask('recoverRecording', id);
+    unlessRefused(await within<unknown>(longestMergeMs(), finishing));
   }
   if (isUnended && shellRecorder.unended === unended) shellRecorder.unended = null;
 }

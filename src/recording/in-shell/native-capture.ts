@@ -1,14 +1,12 @@
-import { within } from '../../net';
+import { asText, within } from '../../net';
 import { nativeNote, recoverableRecordings } from '../../pipeline';
 import { injected } from '../../shell';
 import type { Capture } from '../capture';
 import { reportedState } from '../recorder-state';
 import { ANSWER_MS, isOpen, noteEnding, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
 
-export function canRecordNatively(): boolean {
-  const shell = injected();
-  return Boolean((shell?.isAndroid || shell?.isIOS) && shell.startRecording);
-}
+export const canRecordNatively = (): boolean =>
+  (injected.has('isAndroid') || injected.has('isIOS')) && injected.has('startRecording');
 
 /** On first use, the start waits for the system's microphone prompt. */
 const START_MS = 30_000;
@@ -29,22 +27,21 @@ export class NativeCapture implements Capture {
   private constructor(readonly nativeId: string) {}
 
   static async open(): Promise<NativeCapture> {
-    const shell = injected();
-    const begun = Promise.resolve(shell?.startRecording?.()).then(unlessRefused);
+    const begun = injected.ask('startRecording').then(unlessRefused);
     const askedAt = performance.now();
     const own = ++starts;
     shellRecorder.isOpening = true;
     try {
       const started = await within(START_MS, begun, 'native start gave no answer');
       if (!started) throw new Error('native start gave no result');
-      return new NativeCapture(String(started.id ?? ''));
+      return new NativeCapture(asText(started.id));
     } catch (error) {
       // The recording may have started although its answer was lost: one no older than the request is this one.
       const status = await shellStatus();
       const sinceAsked = (performance.now() - askedAt) / 1000 + 1;
       if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) return new NativeCapture(await runningId());
       // The user is told that the start has failed: a recording that starts later is cancelled.
-      void begun.then((late) => late && own === starts && noteEnding(Promise.resolve(shell?.cancelRecording?.()))).catch(() => undefined);
+      void begun.then((late) => late && own === starts && noteEnding(injected.ask('cancelRecording'))).catch(() => undefined);
       throw error;
     } finally {
       shellRecorder.isOpening = false;
@@ -52,11 +49,11 @@ export class NativeCapture implements Capture {
   }
 
   level(): number | null {
-    return injected()?.getCurrentLevel?.()?.peak ?? null;
+    return injected.now('getCurrentLevel')?.peak ?? null;
   }
 
   canReport(): boolean {
-    return Boolean(injected()?.getRecordingStatus);
+    return injected.has('getRecordingStatus');
   }
 
   async report(): ReturnType<Capture['report']> {
@@ -80,18 +77,16 @@ export class NativeCapture implements Capture {
   }
 
   private async command(operation: 'pauseRecording' | 'resumeRecording', missing: string): Promise<void> {
-    const shell = injected();
-    if (!shell?.[operation]) throw new Error(missing);
+    if (!injected.has(operation)) throw new Error(missing);
     // Without an answer the recorder counts as paused, until its next report. Counting it as recording could lose speech.
     const noAnswer = new Promise<{ ok: boolean }>((resolve) => {
       setTimeout(resolve, ANSWER_MS, { ok: operation === 'pauseRecording' });
     });
-    unlessRefused(await Promise.race([shell[operation](), noAnswer]));
+    unlessRefused(await Promise.race([injected.ask(operation), noAnswer]));
   }
 
   async discard(): Promise<void> {
-    const shell = injected();
-    const ending: Promise<unknown> | undefined = shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.();
-    unlessRefused(await within(ANSWER_MS, Promise.resolve(ending)));
+    const ending = injected.ask(injected.has('cancelRecording') ? 'cancelRecording' : 'stopRecording');
+    unlessRefused(await within<unknown>(ANSWER_MS, ending));
   }
 }

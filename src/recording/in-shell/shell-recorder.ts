@@ -1,5 +1,5 @@
 import { App } from '../../core';
-import { holdReload, within } from '../../net';
+import { asText, holdReload, within } from '../../net';
 import { listedRecordings, nativeNote } from '../../pipeline';
 import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../../shell';
 import type { RecordingSession } from '../session';
@@ -31,7 +31,7 @@ export function unlessRefused<Answer>(answer: Answer): Answer {
 
 /** The recorder's status, for this page's recording or an ended page's; undefined without an answer. */
 export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
-  return within(ANSWER_MS, Promise.resolve(injected()?.getRecordingStatus?.())).catch(() => undefined);
+  return within(ANSWER_MS, injected.ask('getRecordingStatus')).catch(() => undefined);
 }
 
 /** Some shells report no active recording while one is paused. */
@@ -63,14 +63,15 @@ async function readyIds(): Promise<string[] | undefined> {
  */
 export async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
   const readyBefore = nativeId ? undefined : readyIds();
-  const stopping = Promise.resolve(injected()?.stopRecording?.());
+  const stopping = injected.ask('stopRecording');
   // Limited, for a missing answer must not hold up the next recording.
   void noteEnding(within(longestMergeMs(seconds), stopping));
   const info = unlessRefused(await stopping);
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
-  if (info.id && nativeId && info.id !== nativeId && nativeNote(info.id)) throw new Error('native ended another recording');
-  const id = info.id || nativeId || (await newReadyId(readyBefore));
-  return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
+  const reported = asText(info.id);
+  if (reported && nativeId && reported !== nativeId && nativeNote(reported)) throw new Error('native ended another recording');
+  const id = reported || nativeId || (await newReadyId(readyBefore));
+  return { ...info, id, durationSec: info.durationSec ?? seconds };
 }
 
 /** The id of the recording that has become ready since; "" when that is unknown. */

@@ -1,5 +1,5 @@
 import { App, emit, telemetry, toast } from '../../core';
-import { loadTokens, within } from '../../net';
+import { asText, loadTokens, within } from '../../net';
 import { isOwnerless, listedRecordings, messageOf, pending, reasonAgainstUpload, recoverableRecordings, uploadQueue } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
@@ -131,12 +131,11 @@ function withinDeadline(item: RecoverableSession): Promise<boolean> {
 
 /** Merges and uploads a recording. False when that fails or takes too long; a late file is still uploaded. */
 async function finishSession({ id, durationSec }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
-  const shell = injected();
-  if (!shell?.recoverRecording) return false;
-  const merged = Promise.resolve(shell.recoverRecording(id)).then(unlessRefused);
+  if (!injected.has('recoverRecording')) return false;
+  const merged = injected.ask('recoverRecording', id).then(unlessRefused);
   const uploaded = merged.then((info) => {
     if (!info) throw new Error('RECOVER_FAILED');
-    return App._uploadNative(info.id ?? id, info.durationSec ?? durationSec ?? 0, info, origin);
+    return App._uploadNative(asText(info.id) || id, info.durationSec ?? durationSec ?? 0, info, origin);
   });
   uploaded.catch(() => undefined);
   try {

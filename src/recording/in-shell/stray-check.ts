@@ -1,6 +1,6 @@
 import { $, emit, showError, toast } from '../../core';
 import { uploadQueue } from '../../pipeline';
-import { injected } from '../../shell';
+import { android, injected } from '../../shell';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import { nativePayload } from './native-upload';
 import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
@@ -11,7 +11,7 @@ const RECHECK_MS = 15_000;
 /** The status of the shell's older interface, which not every shell has. */
 function olderStatus(): { recording?: boolean; durSec?: number } | null {
   try {
-    return JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? 'null');
+    return JSON.parse(android.now('getCurrentLevel') ?? 'null');
   } catch {
     return null;
   }
@@ -22,7 +22,7 @@ async function recordedSeconds(): Promise<number | null | undefined> {
   const older = olderStatus();
   if (older?.recording) return older.durSec ?? 0;
   const status = await shellStatus();
-  if (!status && injected()?.getRecordingStatus) return undefined;
+  if (!status && injected.has('getRecordingStatus')) return undefined;
   return isOpen(status) ? Math.floor(status?.session?.durationSec ?? 0) : null;
 }
 

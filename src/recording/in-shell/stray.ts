@@ -24,7 +24,7 @@ export async function stopStray(seconds: number): Promise<FinishedRecording> {
   const { unended } = shellRecorder;
   const latest = latestNative();
   const info = await stopShell(seconds);
-  if (!injected()?.listRecoverable) return { ...info, id: info.id || (latest ?? '') };
+  if (!injected.has('listRecoverable')) return { ...info, id: info.id || (latest ?? '') };
   return unended || !isOwnerless(info.id) ? info : { ...info, id: '' };
 }
 

@@ -151,10 +151,6 @@ export function enter(visit: Visit): void {
 }
 
 function vibrate(): void {
-  try {
-    void injected()?.vibrate?.(30)?.catch(() => undefined);
-    navigator.vibrate?.(30);
-  } catch {
-    // the vibration isn't essential
-  }
+  injected.tell('vibrate', 30);
+  navigator.vibrate?.(30);
 }

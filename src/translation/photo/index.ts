@@ -99,7 +99,7 @@ export function openPhoto(): void {
   async function save(picture: string, lines: PhotoLine[]): Promise<void> {
     try {
       const { path } = await saveFile(await composite(picture, lines), `odalen-photo-${Date.now()}.jpg`);
-      toast(plugin('KestroNative')?.saveFile ? `已保存到手机「${path || '下载'}」` : '已保存译文图片');
+      toast(plugin('KestroNative').has('saveFile') ? `已保存到手机「${path || '下载'}」` : '已保存译文图片');
     } catch {
       toast('保存失败');
     }
@@ -204,12 +204,9 @@ function pill(state: 'working' | 'done' | 'failed'): TemplateResult {
 }
 
 function openSettings(): void {
-  const shell = injected()?.openAppSettings ? injected() : plugin('KestroNative');
+  const shell = plugin('KestroNative');
   const failed = () => toast('请在系统设置中允许 Odalen 使用相机');
-  try {
-    if (!shell?.openAppSettings) return failed();
-    shell.openAppSettings()?.catch(failed);
-  } catch {
-    failed();
-  }
+  if (injected.has('openAppSettings')) injected.ask('openAppSettings').catch(failed);
+  else if (shell.has('openAppSettings')) shell.ask('openAppSettings').catch(failed);
+  else failed();
 }

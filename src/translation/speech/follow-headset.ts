@@ -1,12 +1,13 @@
 import { toast } from '../../core';
 import { currentRecording } from '../../recording';
-import { audioRoute, connectedHeadset } from './headset';
+import { audioRoute } from '../../shell';
+import { connectedHeadset, knowsDevices } from './headset';
 
 const SETTLE_MS = 300;
 
 type Changed = (headset: string, isFirst: boolean) => void;
 
-const quietly = (call: () => Promise<unknown> | undefined) => void (async () => call())().catch(() => undefined);
+const quietly = (call: () => Promise<unknown>) => void call().catch(() => undefined);
 
 /** Calls `changed` with the name of the headset, or with an empty text, at once and after each change. */
 export async function followHeadset(changed: Changed, signal: AbortSignal): Promise<void> {
@@ -21,12 +22,11 @@ export async function followHeadset(changed: Changed, signal: AbortSignal): Prom
   const look = async () => tell(await connectedHeadset());
   navigator.mediaDevices?.addEventListener('devicechange', () => void look(), { signal });
 
-  const route = audioRoute();
-  if (!route) return;
+  if (!knowsDevices()) return;
   let timer = 0;
   signal.addEventListener('abort', () => clearTimeout(timer));
   quietly(async () => {
-    const subscription = await route.addListener?.('audioDeviceChanged', ({ degraded, hasHeadset }) => {
+    const subscription = await audioRoute.ask('addListener', 'audioDeviceChanged', ({ degraded, hasHeadset }) => {
       clearTimeout(timer);
       // Each change is reported several times.
       timer = window.setTimeout(() => (degraded || hasHeadset === false ? tell('') : void look()), SETTLE_MS);
@@ -50,13 +50,12 @@ export async function talkThroughHeadset(changed: (headset: string) => void, sig
 }
 
 function openVoiceLink(signal: AbortSignal): void {
-  const route = audioRoute();
-  if (!route) return;
+  if (!knowsDevices()) return;
   quietly(async () => {
-    await route.requestBluetoothPermission?.();
+    await audioRoute.ask('requestBluetoothPermission');
     if (signal.aborted) return;
-    signal.addEventListener('abort', () => quietly(() => route.stopSco?.()), { once: true });
-    await route.startSco?.();
-    await route.setPlaybackRoute?.({ route: 'headset' });
+    signal.addEventListener('abort', () => audioRoute.tell('stopSco'), { once: true });
+    await audioRoute.ask('startSco');
+    await audioRoute.ask('setPlaybackRoute', { route: 'headset' });
   });
 }

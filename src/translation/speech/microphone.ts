@@ -51,7 +51,7 @@ export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: 
 /** While the shell records, a microphone opened by the page may silence the recording. The shell passes its audio on instead. */
 function shellHears(): boolean {
   const recording = currentRecording();
-  return injected()?.nativePcmStream === true && recording?.kind === 'native' && recording.isRunning;
+  return injected.has('nativePcmStream') && recording?.kind === 'native' && recording.isRunning;
 }
 
 function hearShell(hear: Hear, signal: AbortSignal): Delivered {
