@@ -25,7 +25,7 @@ const [onSite, first] = [true, false].map((is) => Object.keys(steps).filter((nam
 const results = await Promise.all(first.map(run));
 if (results.every(Boolean)) {
   const canRun = (name) => name !== 'webkit' || hasWebKit();
-  if (!onSite.every(canRun)) console.log('\n== webkit: skipped, for its driver isn\'t installed (scripts/tools.mjs names it)');
+  if (!onSite.every(canRun)) console.log('\n== webkit: skipped, for its driver isn\'t installed (.ci/run names the packages)');
   results.push(...(await Promise.all(onSite.filter(canRun).map(run))));
 }
 const failed = results.filter((ok) => !ok).length;

@@ -36,7 +36,7 @@ function findProgram(...names) {
 
 export const findBrowser = () => process.env.CHROMIUM_PATH || findProgram(...BROWSERS);
 
-/** WebKit, the engine of iPhones, with a virtual display: Debian's packages `webkit2gtk-driver xvfb openbox`. */
+/** WebKit, the engine of iPhones, with a virtual display. `.ci/run` installs them. */
 export const hasWebKit = () => ['WebKitWebDriver', 'Xvfb', 'openbox'].every((name) => findProgram(name));
 
 /** nginx, and OpenSSL for its certificate: needed to test `docs/nginx.conf`. */

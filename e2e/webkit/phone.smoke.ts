@@ -63,6 +63,14 @@ test('on the engine of iPhones, signing in, recording, returning to a row of a l
   await shown('[data-proto-state=summary].active').toContain('很短。');
   await phone.tap('.kx-zdt-dh .bk');
   await expect.poll(place).toBe(before);
+  // The focus is on the row, and moves on to the search: the browser must go on drawing the rows.
+  await phone.tap('#kx-top-search');
+  await phone.tap('[role=dialog] [data-act=close]');
+  const isDrawn = () => phone.run((row) => {
+    const { x, y } = document.querySelector(row)!.getBoundingClientRect();
+    return document.elementFromPoint(x + 100, y + 30)!.closest(row) !== null;
+  }, ROW);
+  await expect.poll(isDrawn).toBe(true);
 
   await phone.run(() => void (document.querySelector('.phone-rec-list')!.scrollTop = 0));
   await phone.tap(`[data-id="${recorded()!.id}"] .kx-rl-bd`);
