@@ -17,7 +17,7 @@ function text(template: unknown): string {
 async function found(query: string, records: Recording[], answers: { [address: string]: object }): Promise<string[][]> {
   App.records = records;
   vi.spyOn(window, 'fetch').mockImplementation(async (address) =>
-    Response.json({ ok: true, data: answers[String(address).split('?')[0]!] }),
+    Response.json({ ok: true, data: answers[String(address).split('?')[0]!] ?? {} }),
   );
   const sections = await Promise.all(RESULTS.map(async ({ heading, find }) => ({ heading, rows: await find(query) })));
   return sections

@@ -24,8 +24,8 @@ test('two changes of one recording in quick succession are both stored', async (
 test('a reply without metadata never erases the stored metadata', async () => {
   const whole = { audio_url: '/sound', todo_status: { 0: 'done' } };
   recordings.put({ id: 'r2', metadata: whole as object });
-  let metadata: object | null = whole;
-  const replies: (object | null)[] = [null, whole, null, null, null];
+  let metadata: object = whole;
+  const replies = [undefined, whole];
   service.reset(({ method, body }) => {
     if (method === 'PATCH') ({ metadata } = body as { metadata: object });
     return Response.json({ ok: true, data: { id: 'r2', metadata: replies.shift() } });

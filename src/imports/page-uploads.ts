@@ -1,8 +1,8 @@
 import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/telemetry/track';
-import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { afterFailure, countsAsTry, isOwn, isServiceReachable, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
+import { holdReload, loadTokens, whenUserLeaves, type ApiEnvelope, type ServiceError } from '../net';
+import { afterFailure, countsAsTry, createdRecord, isOwn, isServiceReachable, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
 import type { Verdict } from '../pipeline';
 import { isDueAgain } from './due-again';
 import { followWork } from './follow-work';
@@ -55,11 +55,15 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   try {
     const progress = (sent: number) =>
       changeTask(task, sent < 1 ? { pct: Math.min(99, Math.round(sent * 100)) } : { pct: 100, state: 'transcribing' });
-    const response = await sendFile(task, file, progress, signal);
-    const reply = await readEnvelope<Recording>(response);
-    const elapsed_ms = Date.now() - startedAt;
-    if (reply.ok && reply.data?.id) track('import', 'upload_ok', { format: task.fmt, size: task.size, elapsed_ms });
-    await settle(task, response.status, reply);
+    const reply = await sendFile(task, file, progress, signal);
+    let record: Recording;
+    try {
+      record = createdRecord(reply);
+    } catch (refusal) {
+      return await refused(task, refusal as ServiceError);
+    }
+    track('import', 'upload_ok', { format: task.fmt, size: task.size, elapsed_ms: Date.now() - startedAt });
+    await accepted(task, record);
   } catch (error) {
     // The user has signed out, or has removed the task.
     if (signal.aborted || !isOwn(task.owner)) return requeue(task);
@@ -127,24 +131,24 @@ const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => tru
 /** The next run of `sendQueued` uploads the task, after a restart too. */
 const requeue = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, err: '' });
 
-async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recording>): Promise<void> {
-  const record = reply.data;
-  if (reply.ok && record?.id) {
-    pauses = breaks = 0;
-    if (!isListed(task)) return void (await removeRecording(record.id));
-    // The record id is stored before the file is deleted: a page killed in between must not ask for the file again.
-    followWork(task, record);
-    rereadList();
-    return forgetFile(task);
-  }
+async function accepted(task: ImportTask, record: Recording): Promise<void> {
+  pauses = breaks = 0;
+  if (!isListed(task)) return void (await removeRecording(record.id));
+  // The record id is stored before the file is deleted: a page killed in between must not ask for the file again.
+  followWork(task, record);
+  rereadList();
+  return forgetFile(task);
+}
+
+async function refused(task: ImportTask, refusal: ServiceError): Promise<void> {
+  const { status, message } = refusal;
   if (status === 401 && !loadTokens().access) return requeue(task);
-  const refusal = refusalOf(reply, status);
+  const { data: record, error } = (refusal.cause ?? {}) as ApiEnvelope<Recording>;
   const verdict = verdictOf(refusal);
   if (verdict === 'throttled' && pauses++ < MAX_PAUSES) {
     requeue(task);
-    return pauseFor(reply.error?.retryAfter);
+    return pauseFor(typeof error === 'object' ? error.retryAfter : undefined);
   }
-  const { message } = refusal;
   countFailure(task, status, message);
   if (record?.id && /没识别到说话|ASR|empty\s+transcript/i.test(message)) {
     changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });

@@ -1,8 +1,8 @@
-import { postRecording } from '../pipeline';
+import { postRecording, type UploadReply } from '../pipeline';
 import type { ImportTask } from './task';
 
 /** Uploads the file of an import. */
-export function sendFile(task: ImportTask, file: File, onProgress: (sent: number) => void, signal: AbortSignal): Promise<Response> {
+export function sendFile(task: ImportTask, file: File, onProgress: (sent: number) => void, signal: AbortSignal): Promise<UploadReply> {
   const { clientRef, owner } = task;
   return postRecording(formOf(task, file), { owner, signal, onProgress, headers: { 'Idempotency-Key': clientRef } });
 }

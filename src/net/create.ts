@@ -1,5 +1,6 @@
 import { perUser } from './per-user';
-import { newKey, send, ServiceError, type SendOptions } from './service';
+import { newKey, send, type SendOptions } from './service';
+import type { ServiceError } from './service-error';
 
 /** The same request after this time is meant as a new one. */
 const SAME_MS = 10 * 60_000;

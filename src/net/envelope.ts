@@ -1,24 +1,47 @@
 import { withoutNulls } from '../shell/without-nulls';
+import { ServiceError } from './service-error';
 
-/** The body of every JSON reply of the API, except the flat replies of the sign-in endpoints. */
+/** The body of a reply. Some leave out `ok`, and those of the sign-in endpoints have their data beside it. */
 export interface ApiEnvelope<Data = unknown> {
-  ok: boolean;
+  ok?: boolean;
   data?: Data;
-  error?: { code?: string; message?: string; retryable?: boolean; retryAfter?: number };
+  error?: { code?: string; message?: string; retryable?: boolean; retryAfter?: number } | string;
+  message?: string;
 }
 
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
+
 /**
- * Reads a reply as an envelope. An accepted change needs no body. Any other body that is no JSON object gives a refusal
- * of code BAD_REPLY rather than an exception, so that a gateway's error page reads like any other refusal.
+ * The data of a reply, with its nulls. Throws a ServiceError for a refusal, and for a body that isn't the service's: one that
+ * broke off, or the page of a proxy or of a hotel's Wi-Fi. An accepted change may have no data, a read may not.
  */
-export async function readEnvelope<Data>(response: Response, isChange = false): Promise<ApiEnvelope<Data>> {
-  try {
-    const text = await response.text();
-    if (isChange && response.ok && !text.trim()) return { ok: true };
-    const body = withoutNulls(JSON.parse(text)) as Partial<ApiEnvelope<Data>> | null;
-    if (body && typeof body === 'object' && !Array.isArray(body)) return { ...body, ok: body.ok ?? (response.ok && !body.error) };
-  } catch {
-    // falls through to the refusal
+export function dataOf<Data extends object>(status: number, body: string, isChange = false): Data {
+  const isSuccess = status >= 200 && status < 300;
+  const reply = parsed(body);
+  if (isObject(reply)) {
+    const { ok, error, ...rest } = (Array.isArray(reply) ? { data: reply } : reply) as ApiEnvelope<Data>;
+    if (!isSuccess || !(ok ?? !error)) throw refusalIn(reply, status);
+    const data = 'data' in rest ? rest.data : Object.keys(rest).length > 0 && rest;
+    if (isObject(data)) return data as Data;
   }
-  return { ok: false, error: { code: 'BAD_REPLY', message: `HTTP ${response.status}` } };
+  if (isSuccess && isChange && reply !== undefined) return {} as Data;
+  throw new ServiceError(`HTTP ${status}`, isSuccess ? 0 : status);
+}
+
+/** Null for an empty body, undefined for one that is no JSON. */
+function parsed(body: string): unknown {
+  try {
+    return JSON.parse(body.trim() || 'null');
+  } catch {
+    return undefined;
+  }
+}
+
+function refusalIn(reply: ApiEnvelope, status: number): ServiceError {
+  const { ok, error, message } = withoutNulls(reply);
+  const said = typeof error === 'object' ? error : { message: error ?? message };
+  const { code = '' } = said;
+  // Gateways reply in JSON, too, but in other words.
+  const isRefusal = ok === false || error !== undefined || message !== undefined;
+  return new ServiceError(said.message || code || `HTTP ${status}`, status, isRefusal ? code : undefined, { cause: reply });
 }

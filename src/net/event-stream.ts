@@ -1,5 +1,7 @@
+import { dataOf } from './envelope';
 import { readWithIdleTimeout } from './idle-read';
 import { newKey } from './service';
+import type { ServiceError } from './service-error';
 import { beginWork } from './unrepeatable';
 import { withoutNulls } from '../shell/without-nulls';
 
@@ -48,7 +50,7 @@ export interface StreamEvents {
 export type StreamEvent = { [Name in keyof StreamEvents]: { name: Name; data: StreamEvents[Name] } }[keyof StreamEvents];
 
 export class StreamRefused extends Error {
-  constructor(readonly status: number, readonly body: string) {
+  constructor(readonly status: number) {
     super(`HTTP ${status}`);
   }
 }
@@ -84,10 +86,15 @@ async function openStream(path: string, body: object, key: string, signal?: Abor
     body: JSON.stringify(body),
     signal,
   });
-  if (!response.ok || !response.body) throw new StreamRefused(response.status, (await response.text()).slice(0, 200));
-  // A captive portal (hotel Wi-Fi) answers with its sign-in page: the same as no connection.
-  if (response.headers.get('Content-Type')?.startsWith('text/html')) throw new TypeError('a page in place of a stream');
-  return response.body;
+  const { ok, status } = response;
+  if (ok && response.body && !/html|json/.test(response.headers.get('Content-Type') ?? '')) return response.body;
+  try {
+    dataOf(status, await response.text());
+  } catch (error) {
+    if ((error as ServiceError).status) throw new StreamRefused(status);
+  }
+  // Such as the sign-in page of a hotel's Wi-Fi: the same as no connection.
+  throw new TypeError('no stream');
 }
 
 /** Some gateways write CRLF line ends. */

@@ -1,13 +1,12 @@
 import { API } from './endpoints';
-import { readEnvelope } from './envelope';
 import type { FeatureFlags } from './features';
+import { read } from './service';
 import { loadItem } from './storage';
 import { hasConsent } from './session/tokens';
 
 async function loadFeatureFlags(): Promise<FeatureFlags> {
   try {
-    const reply = await readEnvelope<{ flags?: FeatureFlags }>(await fetch(API.features(loadItem('kestro_dfp') || 'web')));
-    const flags = reply.ok ? reply.data?.flags : undefined;
+    const { flags } = await read<{ flags?: FeatureFlags }>(API.features(loadItem('kestro_dfp') || 'web'));
     if (flags && typeof flags === 'object') window.__KESTRO_FEATURES__ = flags;
   } catch {
     // the flags stay as they were

@@ -93,7 +93,7 @@ function noteRateLimited(response: Response): void {
   const wait = Number(response.headers.get('Retry-After')) || 5;
   rateCooldownUntil = performance.now() + Math.min(20, Math.max(1, wait)) * 1000;
   response.clone().json().then(
-    (body: ApiEnvelope) => showRateMessage(body?.error?.message || RATE_MESSAGE),
+    (body: { error?: { message?: string } } | null) => showRateMessage(body?.error?.message || RATE_MESSAGE),
     () => undefined,
   );
 }

@@ -1,29 +1,12 @@
-import { readEnvelope } from './envelope';
+import { withoutNulls } from '../shell/without-nulls';
+import { dataOf } from './envelope';
+import { ServiceError } from './service-error';
 import { isWork, KestroTimeoutError, type KestroInit } from './timeouts';
 import { beginWork } from './unrepeatable';
 import { userSignal, whileUserStays } from './user-change';
 
 // `read` and `send` are the two ways to call the service. Both return the reply's data and reject with a ServiceError for
 // anything else, so that a failure is never mistaken for an empty answer.
-
-export class ServiceError extends Error {
-  override name = 'ServiceError';
-
-  /** `message` can be shown when `isRefusal`; `status` is 0 without an answer. */
-  constructor(
-    message: string,
-    readonly status: number,
-    readonly code?: string,
-    options?: ErrorOptions,
-  ) {
-    super(message, options);
-  }
-
-  /** True when the service itself refused. Other errors (no network, gateway, time-out) may be temporary. */
-  get isRefusal(): boolean {
-    return this.code !== undefined;
-  }
-}
 
 export interface AskOptions {
   signal?: AbortSignal;
@@ -33,18 +16,24 @@ export interface AskOptions {
   retries?: number;
   /** Sends a request of its own in place of sharing one that is under way. */
   anew?: boolean;
+  /** Keeps null fields, which are empty; a missing one may have been left out. */
+  withNulls?: boolean;
 }
 
 const PAUSE_MS = 400;
 
 /** Reads data from the service, with retries. */
-export async function read<Data extends object>(address: string, { retries = 1, ...options }: AskOptions = {}): Promise<Data> {
+export async function read<Data extends object>(
+  address: string,
+  { retries = 1, withNulls, ...options }: AskOptions = {},
+): Promise<Data> {
   const user = userSignal();
   // Never repeat a request of the previous user.
   const isOver = () => user.aborted || options.signal?.aborted;
   for (let tries = 0; ; ) {
     try {
-      return await dataOf<Data>(() => fetch(address, { ...initOf(options), __kestroOnce: true } as KestroInit));
+      const data = await replyTo<Data>(() => fetch(address, { ...initOf(options), __kestroOnce: true } as KestroInit));
+      return withNulls ? data : withoutNulls(data);
     } catch (error) {
       const { status, cause } = error as ServiceError;
       // At most one retry after a time-out: the user has waited long already.
@@ -75,7 +64,7 @@ export function send<Data extends object>(
 ): Promise<Data> {
   const headers = { 'Content-Type': 'application/json', 'Idempotency-Key': key };
   const ask = () => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) });
-  return dataOf<Data>(ask, true).finally(beginWork());
+  return replyTo<Data>(ask, true).then(withoutNulls).finally(beginWork());
 }
 
 // The request layer shares reads only if they have no signal. The browser's cache lets a read of the same address wait for an
@@ -86,18 +75,10 @@ const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
 });
 
-async function dataOf<Data extends object>(ask: () => Promise<Response>, isChange?: boolean): Promise<Data> {
-  const [response, reply] = await whileUserStays(
-    ask().then(async (response) => [response, await readEnvelope<Data>(response, isChange)] as const),
-  ).catch((error: unknown) => {
+async function replyTo<Data extends object>(ask: () => Promise<Response>, isChange?: boolean): Promise<Data> {
+  const response = ask().then(async (response) => [response.status, await response.text()] as const);
+  const [status, body] = await whileUserStays(response).catch((error: unknown) => {
     throw new ServiceError(String(error), 0, undefined, { cause: error });
   });
-  // The sign-in endpoints reply without an envelope: data and message are beside `ok`.
-  const { ok, data, error, ...flat } = reply;
-  if (response.ok && ok) return data ?? (flat as Data);
-  const { message } = error ?? (flat as { message?: string });
-  const isOwnWord = error ? error.code !== 'BAD_REPLY' : message !== undefined;
-  // A truncated reply, or one of a proxy, counts as no answer.
-  if (response.ok && !isOwnWord) throw new ServiceError('no reply', 0);
-  throw new ServiceError(message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error?.code ?? '') : undefined);
+  return dataOf<Data>(status, body, isChange);
 }

@@ -1,6 +1,6 @@
 import { render } from 'lit-html';
 import { expect, test } from 'vitest';
-import { readEnvelope } from '../../net';
+import { withoutNulls } from '../../shell/without-nulls';
 import type { Approval } from '../../core/drafts/draft';
 import type { AgentRun } from '../runs/agent-run';
 import { actionsIn, groupApprovals } from './groups';
@@ -9,9 +9,9 @@ import { approvalCard } from './screen';
 /** The text that the approval screen shows above the buttons of a draft. */
 async function visibleTextOf(draft: Partial<Approval>): Promise<string> {
   const runs = [{ id: 'r', pending_approvals: [{ id: 'a', risk: 'L2', tool_name: 'draft_external_email', ...draft }] }];
-  const { data } = await readEnvelope<{ runs: AgentRun[] }>(new Response(JSON.stringify({ ok: true, data: { runs } })));
+  const received = withoutNulls(JSON.parse(JSON.stringify(runs))) as AgentRun[];
   const card = document.createElement('div');
-  render(approvalCard(groupApprovals(actionsIn(data!.runs), () => false)[0]!), card);
+  render(approvalCard(groupApprovals(actionsIn(received), () => false)[0]!), card);
   const fields = Array.from(card.querySelectorAll('textarea'), ({ value }) => value);
   card.querySelector('.actions')!.remove();
   return [card.textContent, ...fields].join('\n');

@@ -17,7 +17,7 @@ function makeTexts<Entry extends object>(entry: Entry, names: (keyof Entry)[]): 
 export function wellFormed(recording: Recording): Recording {
   // Recordings from caches and outside scripts may still have nulls.
   withoutNulls(recording);
-  makeTexts(recording, ['title', 'summary', 'transcript', 'transcript_preview']);
+  makeTexts(recording, ['id', 'title', 'summary', 'transcript', 'transcript_preview']);
   if (typeof recording.metadata !== 'object') delete recording.metadata;
   for (const name of LISTS) if (!Array.isArray(recording[name])) delete recording[name];
   for (const name of ['decisions', 'people', 'topics', 'tags'] as const) {

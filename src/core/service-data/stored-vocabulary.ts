@@ -12,12 +12,12 @@ export interface StoredVocabulary {
   base_count?: number;
 }
 
-const shown = perUser((): StoredVocabulary => ({}));
+const shown = perUser(() => ({ vocabulary: {} as StoredVocabulary }));
 
-const show = (stored: StoredVocabulary) => Object.assign(shown(), stored);
+const show = (stored: StoredVocabulary) => (shown().vocabulary = stored);
 
 export async function readVocabulary(options?: AskOptions): Promise<StoredVocabulary> {
-  const { packs, terms } = shown();
+  const { packs, terms } = shown().vocabulary;
   return show(await readWhole<StoredVocabulary>(API.vocab, { packs, terms }, options));
 }
 

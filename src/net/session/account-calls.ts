@@ -1,6 +1,6 @@
 import { API } from '../endpoints';
-import { readEnvelope } from '../envelope';
-import { send, type ServiceError } from '../service';
+import { read, send } from '../service';
+import type { ServiceError } from '../service-error';
 import { dataOwner, whileUserStays } from '../user-change';
 import { bearer, KestroAuth, sendAccount, signOut, type AccountReply } from './auth';
 import { buildDeviceBody, detectPlatform } from './device';
@@ -16,17 +16,17 @@ interface SmsSendReply {
   error?: { message?: string };
 }
 
-export async function sendSms(phone: string): Promise<SmsSendReply> {
-  return (await sendAccount('auth/sms/send', { phone })).json() as Promise<SmsSendReply>;
+export function sendSms(phone: string): Promise<SmsSendReply> {
+  return sendAccount<SmsSendReply>('auth/sms/send', { phone });
 }
 
-export async function verifySms(phone: string, code: string): Promise<AuthReply> {
-  return stored(await sendAccount('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
+export function verifySms(phone: string, code: string): Promise<AuthReply> {
+  return stored(sendAccount('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
 }
 
 /** Adds a phone number to an anonymous session. */
 export async function upgrade(phone: string, code: string): Promise<AuthReply> {
-  return stored(await sendAccount('auth/upgrade', { phone, code }, await currentBearer()));
+  return stored(sendAccount('auth/upgrade', { phone, code }, await currentBearer()));
 }
 
 /** The one SMS sign-in that screens call. */
@@ -44,19 +44,16 @@ export const passwordReset = (phone: string, code: string, newPassword: string) 
 
 /** Reads the profile from the service. */
 export async function readProfile(signal?: AbortSignal): Promise<UserProfile | undefined> {
-  const response = await fetch(API.me, { signal });
-  const { user } = (await readEnvelope(response)) as AccountReply;
-  return response.ok ? user : undefined;
+  return (await read<AccountReply>(API.me, { signal })).user;
 }
 
 export async function updateProfile(patch: Partial<UserProfile> = {}): Promise<AccountReply> {
-  return withUserKept(sendAccount('auth/me', patch, await currentBearer(), 'PATCH'));
+  return withUserKept(sendAccount('auth/me', patch, await currentBearer(), 'PATCH'), patch);
 }
 
 export async function setPassword(newPassword: string, oldPassword?: string): Promise<AccountReply> {
-  return withUserKept(
-    sendAccount('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()),
-  );
+  const passwords = { new_password: newPassword, old_password: oldPassword || undefined };
+  return withUserKept(sendAccount('auth/password/set', passwords, await currentBearer()), { has_password: true });
 }
 
 /** The user whose deletion got no clear answer: the account may be gone, and its session with it. */
@@ -81,8 +78,8 @@ async function currentBearer(): Promise<string> {
   return bearer();
 }
 
-async function stored(response: Response): Promise<AuthReply> {
-  const reply = (await response.json()) as AuthReply;
+async function stored(asked: Promise<AuthReply>): Promise<AuthReply> {
+  const reply = await asked;
   saveTokens(reply);
   return reply;
 }
@@ -90,14 +87,15 @@ async function stored(response: Response): Promise<AuthReply> {
 /** Sends the present session along: the service moves its data to the account. */
 async function signIn(path: string, body: object): Promise<AuthReply> {
   const authorization = await currentBearer();
-  const response = await sendAccount(path, { ...body, device: buildDeviceBody() }, authorization);
-  const reply = (await response.json()) as AuthReply;
+  const reply = await sendAccount<AuthReply>(path, { ...body, device: buildDeviceBody() }, authorization);
   if (reply.access) saveTokens(reply);
   return reply;
 }
 
-async function withUserKept(asked: Promise<Response>): Promise<AccountReply> {
-  const reply = await whileUserStays(asked.then((response) => response.json() as Promise<AccountReply>));
+/** `changed`: the fields that the service has accepted, if it doesn't return the profile. */
+async function withUserKept(asked: Promise<AccountReply>, changed: Partial<UserProfile>): Promise<AccountReply> {
+  const reply = await whileUserStays(asked);
+  if (reply.ok) reply.user ??= changed;
   KestroAuth._setUser(reply.user);
   return reply;
 }

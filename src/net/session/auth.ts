@@ -1,6 +1,9 @@
 import { plugin } from '../../shell';
+import { withoutNulls } from '../../shell/without-nulls';
 import { withApiBase } from '../api-base';
 import { boundedOriginalFetch } from '../bounded-fetch';
+import { dataOf } from '../envelope';
+import type { ServiceError } from '../service-error';
 import { API_PREFIX } from '../settings';
 import { saveItem } from '../storage';
 import { dataOwner, userLeaves, whileUserStays } from '../user-change';
@@ -76,7 +79,7 @@ export const KestroAuth = {
     const session = { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined };
     const sent = sendAccount('auth/logout', session, bearer()).finally(untilBrokenOff);
     signOut();
-    return (await sent).json();
+    return sent;
   },
 };
 
@@ -93,10 +96,23 @@ export function bearer(): string {
   return access ? `Bearer ${access}` : '';
 }
 
-export function sendAccount(path: string, body: object, authorization?: string, method = 'POST'): Promise<Response> {
-  return boundedOriginalFetch(withApiBase(API_PREFIX + path), {
+/** Resolves with the reply, whose `ok` tells whether the service has agreed. Rejects without one. */
+export async function sendAccount<Reply extends AccountReply>(
+  path: string,
+  body: object,
+  authorization?: string,
+  method = 'POST',
+): Promise<Reply> {
+  const response = await boundedOriginalFetch(withApiBase(API_PREFIX + path), {
     method,
     headers: { 'Content-Type': 'application/json', ...(authorization === undefined ? {} : { Authorization: authorization }) },
     body: JSON.stringify(body),
   });
+  try {
+    return withoutNulls({ ok: true, ...dataOf<Reply>(response.status, await response.text(), true) });
+  } catch (error) {
+    const { cause } = error as ServiceError;
+    if (!cause) throw error;
+    return { ...(cause as Reply), ok: false };
+  }
 }

@@ -25,7 +25,7 @@ test.each([
       setTimeout(() => this.onload?.(), answeredAfterSec * 1000);
     }
   });
-  const answer = postRecording(new FormData()).then((response) => response.text(), (error: Error) => error.message);
+  const answer = postRecording(new FormData()).then(({ body }) => body, (error: Error) => error.message);
   await vi.advanceTimersByTimeAsync(1000 * 1000);
   expect(await answer).toBe(expected);
 });

@@ -1,5 +1,6 @@
 import { FIRST_API, KestroAuth, loadTokens, refreshAccess } from '../../net';
 import { isOwn } from '../owner';
+import type { UploadReply } from './created-record';
 
 // All uploads of sound by the page. A long meeting may take hours on a slow connection: only a stalled upload is aborted.
 
@@ -22,7 +23,7 @@ export interface PostOptions {
 }
 
 /** Rejects with a message for the user, or with the signal's reason. */
-export async function postRecording(form: FormData, options: PostOptions = {}): Promise<Response> {
+export async function postRecording(form: FormData, options: PostOptions = {}): Promise<UploadReply> {
   await KestroAuth.freshAccess();
   return withRenewal(() => post(form, options));
 }
@@ -37,7 +38,7 @@ export async function withRenewal<Reply extends { status: number }>(upload: () =
 }
 
 /** Uses XMLHttpRequest, for fetch doesn't report the progress of uploads. */
-function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostOptions): Promise<Response> {
+function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostOptions): Promise<UploadReply> {
   if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
   signal?.throwIfAborted();
   const request = new XMLHttpRequest();
@@ -46,7 +47,7 @@ function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostO
   let stalledMs = 0;
   let maxStalledMs = longestMs(0);
   const watch = setInterval(() => (stalledMs += TICK_MS) >= maxStalledMs && abort(), TICK_MS);
-  return new Promise<Response>((resolve, reject) => {
+  return new Promise<UploadReply>((resolve, reject) => {
     request.open('POST', FIRST_API.records);
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
     request.upload.onprogress = ({ loaded, total }) => {
@@ -54,7 +55,7 @@ function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostO
       maxStalledMs = longestMs(Math.min(loaded, BUFFERED_BYTES));
       if (total > 0) onProgress?.(loaded / total);
     };
-    request.onload = () => resolve(new Response(request.responseText || null, { status: request.status }));
+    request.onload = () => resolve({ status: request.status, body: request.responseText });
     request.onerror = () => reject(new Error('网络错误'));
     request.onabort = () => reject(signal?.aborted ? signal.reason : new Error('上传超时'));
     signal?.addEventListener('abort', abort, { once: true });

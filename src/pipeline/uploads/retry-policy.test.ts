@@ -1,14 +1,21 @@
 import { expect, test } from 'vitest';
 import { ServiceError } from '../../net';
 import type { QueuedUpload } from './upload-store';
+import { createdRecord } from './created-record';
 import { afterFailure, isDue, refuseRetry } from './retry-policy';
-import { refusalOf } from './send';
 import { isStoppedForGood, verdictOf } from './verdict';
 
 const item = (fields: Partial<QueuedUpload> = {}) =>
   ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as QueuedUpload;
 const gateway = (status: number) => new ServiceError(`HTTP ${status}`, status);
 const refusal = (status: number, code = '', message = '不行') => new ServiceError(message, status, code);
+const failureOf = (status: number, body: string) => {
+  try {
+    return createdRecord({ status, body });
+  } catch (error) {
+    return error;
+  }
+};
 const delaySec = (error: unknown, retries = 0) => afterFailure(item({ retries }), error, 1000).nextRetryAt / 1000 - 1;
 
 test.each([
@@ -22,7 +29,8 @@ test.each([
   ['an expired sign-in', refusal(401), 'temporary'],
   ['a gateway’s 404 page', gateway(404), 'unreachable'],
   ['a gateway’s 402 page', gateway(402), 'unreachable'],
-  ['a gateway’s own JSON error', refusalOf({ ok: false, error: 'Not Found' as never }, 404), 'unreachable'],
+  ['a gateway’s own JSON error', failureOf(404, '{"error":"Not Found"}'), 'unreachable'],
+  ['another gateway’s', failureOf(404, '{"message":"no Route matched"}'), 'unreachable'],
   ['a fault of the service', refusal(500), 'unreachable'],
   ['no network', new TypeError('Failed to fetch'), 'unreachable'],
 ])('a failed upload because of %s: %s', (_, error, verdict) => {

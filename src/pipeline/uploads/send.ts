@@ -1,13 +1,13 @@
 import { App, type Recording } from '../../core';
-import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../../net';
+import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens } from '../../net';
 import { injected } from '../../shell';
 import type { ToSend } from './upload-store';
 import { isOwn } from '../owner';
+import { createdRecord } from './created-record';
 import { longestMs, postRecording, withRenewal } from './post-recording';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
-// Uploads a recording, from the page or by the shell. Resolves with the created record, or rejects with a ServiceError that
-// distinguishes the service's own refusal from a gateway's page.
+// Uploads a recording, from the page or by the shell. Resolves with the created record.
 
 /** The longest draft transcript that the service takes. */
 export const DRAFT_LENGTH = 20_000;
@@ -42,24 +42,6 @@ async function sendFromPage(recording: WebUploadPayload, owner: string | undefin
   return createdRecord(await postRecording(form, { owner, signal }));
 }
 
-/** The record of an accepted upload. */
-async function createdRecord(response: Response, status = response.status): Promise<Recording> {
-  const reply = await readEnvelope<Recording>(response);
-  if (reply.ok && reply.data?.id) return reply.data;
-  throw refusalOf(reply, status);
-}
-
-/** Messages for a gateway's refusals. With any other status, a gateway's page only means that the service is unreachable. */
-const GATEWAY_MESSAGES: { [status: number]: string } = { 413: '服务器限制了文件大小', 429: '请求过于频繁' };
-
-/** The error for an upload that wasn't accepted. */
-export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError {
-  const { code = '', message, retryAfter } = error ?? {};
-  const reason = message || code;
-  if (!reason || code === 'BAD_REPLY') return new ServiceError(GATEWAY_MESSAGES[status] ?? `HTTP ${status}`, status);
-  return new ServiceError(retryAfter === undefined ? reason : `${reason} (retry-after: ${retryAfter})`, status, code);
-}
-
 /** Makes the shell upload one of its recordings. The shell may never answer: see `longestUploadMs`. */
 async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
   if (!injected.has('uploadRecording')) throw new Error('native bridge missing');
@@ -75,14 +57,13 @@ async function sendFromShell(recording: NativeUploadPayload, owner?: string): Pr
       ?? JSON.stringify({ client_session_id: id || '', capture_engine: 'native_android', capture_recovered, segment_count }),
     ...(dft && { draft_transcript: dft.slice(0, DRAFT_LENGTH) }),
   };
-  const { status, body } = await withRenewal(async () => {
+  const reply = await withRenewal(async () => {
     if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
     const { access } = loadTokens();
     const headers = { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) };
-    // Without a network, the shell answers with status 0, which a `Response` can't have.
-    return (await injected.ask('uploadRecording', id, absoluteApi(FIRST_API.records).href, headers, fields)) ?? { status: 0, body: undefined };
+    return (await injected.ask('uploadRecording', id, absoluteApi(FIRST_API.records).href, headers, fields)) ?? { status: 0 };
   });
-  return createdRecord(new Response(body), status);
+  return createdRecord(reply);
 }
 
 /** For recordings whose size the shell doesn't report. */
