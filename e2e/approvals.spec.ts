@@ -1,5 +1,5 @@
-import type { Page } from '@playwright/test';
-import { workOf } from '../local/service/agent';
+import type { Page, Route } from '@playwright/test';
+import { decide, workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
 import { drafted, drafts } from './drafted';
 import { expect, storedSession, test } from './site';
@@ -566,7 +566,7 @@ test('drafts that could not be read are shown as an error with a retry, not as "
   await expect(card(page, '报价')).toBeVisible();
 });
 
-test('random decisions in two tabs with lost requests: each mail is sent at most once, as last shown, and never after a refusal', async ({
+test('random decisions in two tabs, lost requests and a slow mail server: each mail is sent at most once, as last shown, and never after a refusal', async ({
   page, person, site, context,
 }) => {
   test.slow();
@@ -591,8 +591,35 @@ test('random decisions in two tabs with lost requests: each mail is sent at most
   const approvedTexts = new Map<string, string[]>();
   let state = 7 + test.info().repeatEachIndex;
   const roll = (sides: number) => (state = (state * 48_271) % 2_147_483_647) % sides;
-  const done = { edit: 0, approve: 0, decline: 0, all: 0, hub: 0, open: 0, lose: 0 };
-  const ways = ['open', 'lose', 'lose', 'edit', 'edit', 'approve', 'approve', 'approve', 'approve', 'decline', 'hub', 'all'] as const;
+  const done = { edit: 0, approve: 0, decline: 0, all: 0, hub: 0, open: 0, lose: 0, hang: 0, wait: 0 };
+  const ways = [
+    'open', 'lose', 'lose', 'edit', 'edit', 'approve', 'approve', 'approve', 'approve', 'decline', 'hub', 'all', 'hang', 'wait',
+  ] as const;
+
+  const { sent, runs } = workOf(account);
+  /** The mail server doesn't answer: the service has taken these drafts off its list, and lists those again that it can't send. */
+  let hanging: ((isSent: boolean) => void)[] = [];
+  const hang = (route: Route) => {
+    type Request = { approval_id: string; approved: boolean; edited_body?: string };
+    const { approval_id, approved, edited_body } = route.request().postDataJSON() as Request;
+    const run = runs.find(({ pending_approvals }) => pending_approvals!.some(({ id }) => id === approval_id));
+    if (!run || !approved) return route.continue();
+    const { pending_approvals } = run;
+    run.pending_approvals = [];
+    hanging.push((isSent) => {
+      run.pending_approvals = pending_approvals;
+      if (isSent) decide(account, run.id, approval_id, true, edited_body);
+    });
+    return route.abort();
+  };
+  let now = Date.now();
+  const waitAMinute = async () => {
+    for (const end of hanging) end(roll(2) === 0);
+    hanging = [];
+    // What still waits was not sent: the user may refuse it now.
+    for (const { id } of runs.flatMap(({ pending_approvals }) => pending_approvals!)) requested.get(id)?.delete(true);
+    await context.clock.setFixedTime((now += 61_000));
+  };
 
   for (let step = 0; step < 80; step++) {
     if (step % 15 === 0) {
@@ -601,6 +628,11 @@ test('random decisions in two tabs with lost requests: each mail is sent at most
     const tab = tabs[roll(2)]!;
     const way = ways[roll(ways.length)]!;
     if (way === 'all' && roll(3)) continue;
+    if (way === 'hang' || way === 'wait') {
+      done[way]++;
+      await (way === 'wait' ? waitAMinute() : context.route('**/approve', hang, { times: 1 }));
+      continue;
+    }
     if (way === 'lose') {
       done.lose++;
       site.service.faults.add({ path: 'agent/*', drop: roll(2) ? 'reply' : 'request', times: 1 + roll(2), delayMs: roll(3) * 50 });
@@ -654,8 +686,8 @@ test('random decisions in two tabs with lost requests: each mail is sent at most
     await frames(tab, roll(4) * 2);
   }
   site.service.faults.clear();
+  await waitAMinute();
   for (const all of answered) await all();
-  const { sent, runs } = workOf(account);
   console.log(`80 steps: ${JSON.stringify(done)}; ${sent.length} mails went out`);
   expect(sent.length).toBeGreaterThan(5);
   const actions = sent.map(({ subject }) => subject.replace(/^关于/, ''));

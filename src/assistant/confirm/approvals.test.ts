@@ -119,6 +119,23 @@ test('a mail whose reply was lost isn’t reported as sent when it is listed as 
   expect([goneDrafts(), isSentAsAnother(groups()[0]!)]).toEqual([[], true]);
 });
 
+test('a mail that left the list but was never sent is offered again, with the text that the user wrote', async () => {
+  const failed = [mail('u')];
+  answer = () => {
+    runs = runs.map((run) => ({ ...run, pending_approvals: [] }));
+    return noNetwork();
+  };
+  runs = failed;
+  await load('r');
+  editText(groups()[0]!, '我自己写的');
+  expect([await decideFirst(true), groups()]).toEqual([false, []]);
+  runs = failed;
+  vi.advanceTimersByTime(61_000);
+  await load('r');
+  expect([groups().map(textOf), goneDrafts(), hasSent()]).toEqual([['我自己写的'], [], false]);
+  expect(toast()).toBe('「报价」操作失败：网络异常。');
+});
+
 test.each([
   [409, '正在处理'],
   [504, '邮件服务没有回应'],

@@ -1,6 +1,6 @@
 import { emit, latest, on, parseTime, type Recording } from '../../core';
 import { hasOwnText } from '../../core/drafts/draft';
-import { isOpen, type Decision } from '../../core/drafts/decision';
+import { isOpen, mayChange, type Decision } from '../../core/drafts/decision';
 import { decisionsOn } from '../../core/drafts/stored-decisions';
 import { onReturn } from '../../core/moments/on-return';
 import { typed } from '../../core/ui/typed';
@@ -50,8 +50,7 @@ export function isStillDrafting(): boolean {
 
 const decisions = () => decisionsOn(shown.recordId);
 
-/** Whether the outcome of a decision is still open. */
-const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => isOpen(decision) && !decision.isCopy);
+const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => mayChange(decision, Date.now()) && !decision.isCopy);
 
 const mayBeOut = (decision: Decision) => decision.approved && decision.state !== 'gone';
 
@@ -81,8 +80,8 @@ export const goneDrafts = () => decisions().flatMap(({ id, decision }) => {
 });
 
 export function dismissGone(id: string, decision: Decision): void {
-  typed.forget(editKey(id));
   storeDecision(shown.recordId, id, decision.state === 'gone' ? undefined : { ...decision, body: undefined });
+  typed.forget(editKey(id));
   emit('approvals-changed');
 }
 

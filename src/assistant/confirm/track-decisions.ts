@@ -29,10 +29,12 @@ export interface Outcome {
 
 /** Without a decision, the draft waits again. False when the device's storage is full. */
 export function storeDecision(recordId: string, id: string, decision?: Decision): boolean {
-  const isKept = own.set(decisionKey(recordId, id), decision);
-  // The user's own text has been sent by now, or is kept in the decision.
-  if (isKept && decision && !isOpen(decision)) typed.forget(editKey(id));
-  return isKept;
+  const before = decisionOn(recordId, id);
+  if (!own.set(decisionKey(recordId, id), decision)) return false;
+  // The user's own text has been sent by now, or is kept in the decision until the draft waits again.
+  if (decision && !isOpen(decision)) typed.forget(editKey(id));
+  else if (!decision && !isOpen(before) && before?.body !== undefined) typed.set(editKey(id), before.body);
+  return true;
 }
 
 export const newDecision = (draft: PendingDraft, approved: boolean, more: Partial<Decision> = {}): Decision => ({
@@ -54,8 +56,9 @@ export function updateDecisions(recordId: string, runs: AgentRun[], readAt: numb
     const now = isOld ? undefined : afterRead(before, listedIn(runs, id), readAt);
     if (now === before) return [];
     // Of a guessed outcome, only the user's own text is worth keeping.
-    if (now?.isGuess && !typed.has(editKey(id))) now.body = undefined;
+    if (now?.isGuess && isOpen(before) && !typed.has(editKey(id))) now.body = undefined;
     storeDecision(recordId, id, now);
+    if (isOld) typed.forget(editKey(id));
     return isOld || now?.state === before.state ? [] : { id, before, now };
   });
 }
@@ -80,7 +83,6 @@ function keepOwnTexts(recordId: string, runs: AgentRun[]): void {
   for (const { id, decision: { state, approved, body } } of decisionsOn(recordId)) {
     if (state !== 'gone' || approved || body === undefined || listedIn(runs, id) !== 'waits') continue;
     storeDecision(recordId, id);
-    typed.set(editKey(id), body);
   }
 }
 

@@ -17,7 +17,10 @@ interface Draft {
   decision?: Decision;
 }
 
-/** Simulates a user who decides on the drafts of one action, and a slow service whose replies may get lost. */
+/**
+ * Simulates a user who decides on the drafts of one action, and a slow service whose replies may get lost. Some services take
+ * a draft off their list while they send it. When the mail server doesn't answer, they list it again.
+ */
 function play(seed: number): Draft[] {
   const roll = dice(seed);
   const steps: { at: number; step: () => void }[] = [];
@@ -25,13 +28,17 @@ function play(seed: number): Draft[] {
   const after = (ms: number, step: () => void) => void steps.push({ at: now + ms, step });
   const some = (seconds: number) => roll(seconds * SECOND);
   const drafts = Array.from({ length: 1 + roll(3) }, (): Draft => ({ timesSent: 0 }));
+  const hidesSending = roll(2) === 0;
 
   const decide = (draft: Draft, approved: boolean, answer: (said: Answer) => void) => {
     if (draft.listed !== 'waits') return answer(draft.listed === 'ended' ? 'over' : 'no');
     if (!approved) return (draft.listed = 'decided'), answer('yes');
     if (draft.isAtWork) return answer('no');
     draft.isAtWork = true;
-    after(some(35), () => {
+    if (hidesSending) draft.listed = 'decided';
+    after(some(hidesSending ? 90 : 35), () => {
+      draft.isAtWork = false;
+      if (hidesSending && roll(2)) return (draft.listed = 'waits'), answer('no');
       draft.timesSent++;
       draft.listed = 'decided';
       answer('yes');
@@ -103,7 +110,9 @@ test('with late and lost replies, an action goes out at most once, and each draf
       const end = decision?.state ?? 'waits';
       ends[end] = (ends[end] ?? 0) + 1;
       const isAsListed = (end !== 'refused' || listed === 'decided') && (end !== 'gone' || listed === 'ended');
-      const isTrue = !isOpen(decision) && (timesSent > 0) === (end === 'sent') && isAsListed;
+      // Listed again and ended between two reads: to the user, the draft may have been sent.
+      const mayBeSent = listed === 'ended' && decision?.isGuess;
+      const isTrue = !isOpen(decision) && (end === 'sent' ? timesSent > 0 || mayBeSent : timesSent === 0) && isAsListed;
       if (!isTrue) expect.fail(`seed ${seed}: ${JSON.stringify(drafts)}`);
     }
   }

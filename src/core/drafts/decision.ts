@@ -11,7 +11,10 @@ export interface Decision {
   subject: string;
   /** The text that is being sent. Of a draft that is gone, perhaps unsent: the user's own text. */
   body?: string;
-  /** The outcome is concluded from the list of runs, not from an answer: the user may have decided otherwise on another device. */
+  /**
+   * The outcome is concluded from the list of runs, not from an answer: the user may have decided otherwise on another device,
+   * and some services don't list a draft while they try to send it.
+   */
   isGuess?: true;
   /** Why the draft is gone, as the service words it. */
   reason?: string;
@@ -31,7 +34,14 @@ export type Listed = 'waits' | 'decided' | 'ended';
 /** The longest time that the service works on a decision. */
 const MOST_WORK_MS = 60_000;
 
+/** The longest time that a page waits for the answer to a decision. */
+const MOST_WAIT_MS = 30_000;
+
 export const isOpen = (decision?: Decision): boolean => decision?.state === 'going' || decision?.state === 'unknown';
+
+/** Whether the outcome is open, or so new a conclusion that it may be taken back. */
+export const mayChange = (decision: Decision, now: number): boolean =>
+  isOpen(decision) || (decision.isGuess === true && now - decision.toldAt < 2 * MOST_WORK_MS);
 
 const carriedOut = (decision: Decision): Decision => ({ ...decision, state: decision.approved ? 'sent' : 'refused' });
 
@@ -55,13 +65,18 @@ export function afterAnswer(sent: Decision, answer: Answer, now: Decision | unde
 
 /** `readAt`: when the list of runs was requested. */
 export function afterRead(decision: Decision | undefined, listed: Listed, readAt: number): Decision | undefined {
-  if (!decision || !isOpen(decision)) return decision;
+  if (!decision || !(isOpen(decision) || decision.isGuess)) return decision;
   const age = readAt - decision.toldAt;
   const isOlder = age < 0 && age > -MOST_WORK_MS;
-  if (isOlder) return decision;
-  if (listed === 'decided') return { ...carriedOut(decision), isGuess: true };
-  if (listed === 'ended') return { ...decision, state: 'gone' };
-  if (Math.abs(age) <= MOST_WORK_MS) return decision;
-  // An approval that never arrived is the user's to repeat; a refusal is sent again.
-  return decision.approved ? undefined : { ...decision, state: 'unknown' };
+  const isBeingAnswered = decision.state === 'going' && Math.abs(age) < MOST_WAIT_MS;
+  if (isOlder || isBeingAnswered) return decision;
+  if (listed === 'waits') {
+    if (Math.abs(age) <= MOST_WORK_MS) return decision;
+    // An approval that was not carried out is the user's to repeat; a refusal is sent again.
+    return decision.approved ? undefined : { ...decision, state: 'unknown', isGuess: undefined };
+  }
+  const concluded: Decision = { ...(listed === 'ended' ? { ...decision, state: 'gone' } : carriedOut(decision)), isGuess: true };
+  // The run of a sent draft may be deleted later.
+  const isKnown = decision.isGuess && (listed === 'ended' || concluded.state === decision.state);
+  return isKnown ? decision : concluded;
 }
