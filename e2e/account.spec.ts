@@ -476,8 +476,8 @@ for (const where of ['the page', 'the shell']) {
     await page.getByRole('button', { name: '导入 1 个文件' }).tap();
     await expect(rows(page)).toHaveCount(2);
     const left = () => page.evaluate(async () => {
-      const { items: recorded = [] } = (await window.KestroNative?.listRecoverable?.()) ?? {};
-      const { items: imported = [] } = (await window.KestroNative?.listImportTasks?.()) ?? {};
+      const recorded = (await window.KestroNative?.listRecoverable?.())?.items ?? [];
+      const imported = (await window.KestroNative?.listImportTasks?.())?.items ?? [];
       const stores = { kx_offline_queue_v1: 'uploads', kx_running_recordings: 'slices', kx_import_files: 'files' };
       const counts = Object.entries(stores).map(([name, store]) => new Promise<number>((resolve) => {
         const opening = indexedDB.open(name);

@@ -443,7 +443,7 @@ test('files that were in transfer at a change of user are uploaded only to the f
   service.faults.add({ method: 'POST', path: 'records', ...refusal(401, 'UNAUTHORIZED', 'token expired') });
   await page.evaluate(() => window.KestroAuth.logout());
   await signIn(next);
-  const imported = () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state));
+  const imported = () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items?.map(({ state }) => state));
   await expect.poll(imported).toEqual(['done', 'failed', 'failed']);
   service.faults.clear();
   // In this time, failed imports of the present user would be repeated.
@@ -483,7 +483,7 @@ test('after a loss of storage, recordings are uploaded only to a user who claims
   await page.locator('#kx-pen-thumb').tap();
   await act(page, 'refresh').tap();
   await expect
-    .poll(async () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state)))
+    .poll(async () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items?.map(({ state }) => state)))
     .toEqual(['failed']);
   await world(page, { near: false });
   await page.evaluate(() => window.localCard.holds(7));

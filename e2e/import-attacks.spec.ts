@@ -595,7 +595,7 @@ test.describe('inside the shell', () => {
     site.service.stepMs = 1;
     await page.evaluate(() => window.__kxPending.kick());
     await expect.poll(() => states(page)).toEqual(['采访.wav done']);
-    await expect.poll(() => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items)).toEqual([]);
+    await expect.poll(() => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items)).toBeNull();
     expect(await states(page)).toEqual(['采访.wav done']);
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });

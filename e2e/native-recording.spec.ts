@@ -7,7 +7,7 @@ test.setTimeout(60_000);
 
 const queued = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
 /** The number of the shell's recordings that aren't uploaded yet, without a running one. */
-const sessions = (page: Page) => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.length);
+const sessions = (page: Page) => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items?.length ?? 0);
 
 test('the buttons of the shell’s notification mark, pause, resume and end a recording', async ({ page, person, site }) => {
   await person.openInShell();

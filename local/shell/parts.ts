@@ -2,9 +2,10 @@ import type { AndroidBridge, InjectedBridge, NativePlugins } from '../../src/she
 import { penBridge } from './card';
 import { importer } from './importer';
 import { recorder, runningText } from './recorder';
+import { spoken } from './speak';
 import { system, systemPlugins } from './system';
 
-export const KestroNative: InjectedBridge = { isAndroid: true, ...system, ...recorder, ...importer, ...penBridge };
+export const KestroNative: InjectedBridge = spoken({ isAndroid: true, ...system, ...recorder, ...importer, ...penBridge });
 export const AndroidNative: AndroidBridge = {
   versionSync: () => 'local-1',
   versionCodeSync: () => 1,

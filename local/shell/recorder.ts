@@ -87,7 +87,7 @@ async function start(): Promise<{ id: string }> {
   context.createMediaStreamSource(microphone).connect(analyser);
   const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: 64_000 });
   const session: RecoverableSession = {
-    id: `local-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6)}`,
+    id: `${Date.now()}${Math.floor(100 + Math.random() * 900)}`,
     state: 'recording',
     ext: 'webm',
     mimeType: 'audio/webm',
@@ -202,7 +202,7 @@ function faulty<Args extends unknown[], Result>(name: Operation, run: (...args: 
     while (window.localShell.faults[name] === 'hang') await new Promise((resolve) => setTimeout(resolve, 100));
     const fault = window.localShell.faults[name];
     if (fault === 'reject') throw new Error(`${name} failed`);
-    if (fault) return (fault === 'refuse' ? { ok: false } : undefined) as Result;
+    if (fault) return (fault === 'refuse' ? { ok: false } : null) as Result;
     return run(...args);
   };
 }
@@ -219,7 +219,7 @@ export const recorder: InjectedBridge = {
     if (info?.id) await discard(info.id);
   },
   getCurrentLevel: () => ({ peak: running?.level ?? 0, rms: (running?.level ?? 0) / 2 }),
-  getRecordingStatus: async () => ({
+  getRecordingStatus: () => ({
     recording: running !== null,
     paused: Boolean(running?.pausedAt),
     session: { durationSec: running ? secondsOf(running) : 0, sampleRate: 48_000, channels: 1 },

@@ -4,13 +4,16 @@ import { updater } from './updater';
 
 /** Notifications, network and calendar. Their effects are written to the console. */
 export const system: InjectedBridge = {
-  vibrate: async () => undefined,
-  isNetworkAvailable: async () => ({ available: navigator.onLine }),
-  addToCalendar: async (entry) => {
+  vibrate: () => undefined,
+  startRecordingKeepAlive: () => undefined,
+  updateRecordingKeepAlive: () => undefined,
+  stopRecordingKeepAlive: () => undefined,
+  isNetworkAvailable: () => ({ available: navigator.onLine }),
+  addToCalendar: (entry) => {
     console.info('shell calendar', entry);
     return { ok: true };
   },
-  notifyResult: async (result) => console.info('shell notification', result),
+  notifyResult: (result) => console.info('shell notification', result),
 };
 
 // Kept when the page clears `localStorage`, like in the real shell. Playwright deletes databases after each test, but not the
