@@ -47,13 +47,16 @@ test('a swipe uncovers a row’s button, a scroll moves the list, a pull refresh
   await drag(page, [x, y], [x - 40, y]);
   await expect(page.locator('.kx-rl-row.open')).toHaveCount(0);
 
-  // A scroll moves the list and opens nothing.
+  // A scroll moves the list, which keeps its size, and opens nothing.
+  const list = page.locator('.phone-rec-list');
+  const frame = await list.boundingBox();
   await drag(page, [x, y + 200], [x + 15, y - 60]);
   await expect.poll(() => scrollTop(page)).toBeGreaterThan(150);
+  expect(await list.boundingBox()).toEqual(frame);
   await drag(page, [x, y], [x, y + 100]);
   const reads = () => site.service.log.filter(({ path }) => path === 'records').length;
   const before = reads();
-  await page.locator('.phone-rec-list').evaluate((list) => list.scrollTo(0, 0));
+  await list.evaluate((element) => element.scrollTo(0, 0));
 
   // A pull at the top refreshes, once.
   person.has({ title: '刚刚的会议' });
@@ -84,8 +87,6 @@ test('after opening a recording and going back, the list has the same scroll pos
   await expect(faces.nth(0)).toHaveCSS('background-image', 'none');
   await expect(faces.nth(1)).not.toHaveCSS('background-image', 'none');
   await row(page, '会议 25').scrollIntoViewIfNeeded();
-  // The record card has shrunk, which changes the height of the list.
-  await expect(page.locator('.kx-rl-away')).toHaveCount(1);
   const before = await scrollTop(page);
   // By mouse: on computers with a touch screen, clicks must count too.
   await row(page, '会议 25').click();

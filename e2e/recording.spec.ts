@@ -366,6 +366,26 @@ test('the keyboard focus moves to a heading after Done in the list, and after de
   await expect(page.getByRole('heading', { name: '录音库' })).toBeFocused();
 });
 
+test('after Done, the new recording is in sight, also in a list that was scrolled or searched', async ({ page, person }) => {
+  person.has(...Array.from({ length: 30 }, (_, index) => ({ title: `会议 ${index}` })));
+  await person.open();
+  const newest = page.locator('.kx-rl-card').first().locator('.kx-rl-row, .kx-rl-task').first();
+  const end = async () => {
+    await control(page, 'done').tap();
+    await expect(newest).not.toContainText('会议');
+    await expect(newest).toBeInViewport();
+  };
+  await page.getByText('会议 25').scrollIntoViewIfNeeded();
+  await record(page, 1);
+  await end();
+
+  await record(page, 1);
+  await page.getByRole('button', { name: '返回，录音继续' }).tap();
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
+  await page.locator('#kxRecSticky').tap();
+  await end();
+});
+
 test('the second tap of a double tap on Done opens nothing', async ({ page, person, context }) => {
   person.has(...Array.from({ length: 12 }, () => ({ summary: '纪要' })));
   await person.open();

@@ -4,7 +4,6 @@ import { pending } from '../pipeline';
 import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, refresh, takeTasks, update } from './list-screen';
 import { listNew, refreshRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './contributions';
-import { watchHead } from './scrolled';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
 import { countAgain } from './total';
@@ -64,7 +63,7 @@ function renderRecList(): void {
   void afterPaint().then(() => readTasks(true));
 }
 
-/** The scroll position at the time a row was opened. */
+/** The scroll position in which the list is shown when it is entered again. */
 let scrollTop: number | undefined;
 
 /** Waits until all `view-entered` listeners have run: only then has the list its previous height. */
@@ -99,16 +98,20 @@ export function installLibrary(): void {
   publish({ __kxReclib: library });
   // By now the first screen has usually been drawn, with the stored rows.
   queueMicrotask(() => {
-    const host = $('.phone-rec-list')!;
     catchUp();
-    watchHead(host);
-    $('.kx-rl-ov', host)!.addEventListener('click', onClick);
+    $('.kx-rl-ov')!.addEventListener('click', onClick);
   });
   void afterPaint().then(drawRest);
 
   whenUserLeaves(() => {
     drawn = '';
     forgetList();
+  });
+  on('recording-changed', ({ recording }) => {
+    if (recording) return;
+    // The user looks for the new recording, which is listed first.
+    currentSearch()?.close();
+    scrollTop = 0;
   });
   on('records-changed', ({ id }) => (id ? paint() : App._renderRecList()));
   // Sections and weekly count depend on the date.

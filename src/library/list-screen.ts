@@ -10,7 +10,7 @@ import { pending } from '../pipeline';
 import { currentNotes } from './contributions';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
-import { watchEnd } from './scrolled';
+import { watchEnd } from './watch-end';
 import { BLOCK_SIZE, GroupedList, type Entry } from './sections';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
@@ -22,6 +22,7 @@ export interface SearchScreen {
   readonly list: PagedList | null;
   view(): TemplateResult;
   refresh(): Promise<unknown>;
+  close(): void;
   /** Called when the network is back. */
   online(): Promise<void>;
 }
@@ -116,7 +117,6 @@ function draw(): void {
   // If the focused row disappears, the focus moves to the heading.
   keepingFocus(host, () => render(
     html`<div class="kx-rl-ov is-inline open">
-      <div class="kx-rl-ptr" aria-hidden="true"><span>${icon('retry')}</span></div>
       <div class="kx-rl-browse" ?hidden=${!!search}>${search ? noChange : browseView()}</div>
       ${search?.view() ?? nothing}
       <div class="kx-rl-sentinel"></div>

@@ -9,6 +9,7 @@ import './row-gestures.css';
 const OPEN_SHIFT = 136;
 const OPEN_BEYOND = 60;
 const PULL_READY = 30;
+const MOST_PULL = 60;
 
 let openRow: HTMLElement | null = null;
 let lastMove = -Infinity;
@@ -63,9 +64,16 @@ export function followFingers(): void {
   /** Ends the last gesture and restores the moved elements. */
   let endGesture = () => {};
 
+  const indicator = document.createElement('div');
+  indicator.className = 'kx-rl-ptr';
+  indicator.ariaHidden = 'true';
+  render(html`<span>${icon('retry')}</span>`, indicator);
+  list.prepend(indicator);
+
   const showPull = (pull: number) => {
     list.classList.toggle('pulling', pull > 0);
     list.classList.toggle('pull-ready', pull >= PULL_READY);
+    list.style.setProperty('--pull', `${pull}px`);
   };
 
   const start = (event: TouchEvent) => {
@@ -76,7 +84,7 @@ export function followFingers(): void {
     const button = target.closest<HTMLElement>('[data-act]');
     const row = button ? null : target.closest<HTMLElement>('.kx-rl-row');
     const isUncovered = button !== null && openRow !== null && openRow.contains(button);
-    const startedAtTop = scroller.scrollTop <= 0;
+    const isPullable = scroller.scrollTop <= 0 && !list.matches('.refreshing');
     let direction: 'across' | 'along' | undefined;
     let shift = 0;
     let pull = 0;
@@ -88,8 +96,8 @@ export function followFingers(): void {
       if (!direction && Math.max(Math.abs(dx), Math.abs(dy)) > 6) direction = Math.abs(dx) > Math.abs(dy) ? 'across' : 'along';
       if (direction === 'along') {
         if (Math.abs(dy) > 8) lastMove = event.timeStamp;
-        if (!startedAtTop || scroller.scrollTop > 0) return;
-        pull = Math.max(0, dy / 2);
+        if (!isPullable) return;
+        pull = Math.round(Math.min(Math.max(0, dy / 2), MOST_PULL));
         showPull(pull);
       }
       if (direction === 'across' && row) {

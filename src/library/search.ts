@@ -113,7 +113,7 @@ class Search implements SearchScreen {
     void this.run();
   };
 
-  private close = () => {
+  close = () => {
     this.scope.abort();
     this.onScreen.abort();
     clearTimeout(this.timer);

@@ -1,26 +1,6 @@
 import { $ } from '../core';
 import type { PagedList } from './paged-list';
 
-// Effects of the list's scroll position.
-
-/** Shrinks the record card once the list's heading has been scrolled away, and always on a phone in landscape. */
-export function watchHead(host: HTMLElement): void {
-  const isLow = matchMedia('(max-height: 480px)');
-  let isAway = false;
-  const show = () => host.parentElement!.classList.toggle('kx-rl-away', isAway || isLow.matches);
-  isLow.addEventListener('change', show);
-  const watch = new IntersectionObserver(
-    (seen) => {
-      const { isIntersecting, boundingClientRect } = seen.at(-1)!;
-      // Covered by another screen or a search, the heading has no height: the card stays as it was.
-      if (boundingClientRect.height > 0) isAway = !isIntersecting;
-      show();
-    },
-    { root: host },
-  );
-  watch.observe($('.kx-rl-hd', host)!);
-}
-
 let observer: IntersectionObserver | undefined;
 /** The observed list and its length. */
 let watched: { list: PagedList; rows: number } | undefined;
