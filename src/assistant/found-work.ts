@@ -1,6 +1,7 @@
 import { App, openRecord } from '../core';
 import { dotted } from '../core/text/facts';
 import { contains, markedText } from '../core/text/marked-text';
+import { dueDay } from '../core/todos';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 
@@ -32,7 +33,7 @@ export const foundTodos: ResultKind = {
         // A todo without a recording has nothing to open.
         open: record_id ? () => openRecord(record_id) : undefined,
         title: markedText(title, query),
-        sub: dotted(risk_level, record_title && markedText(record_title, query), due && `截止 ${due}`),
+        sub: dotted(risk_level, record_title && markedText(record_title, query), due && `截止 ${dueDay(due)}`),
       }));
   },
 };

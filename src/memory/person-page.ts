@@ -2,6 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { fmtDate, icon, navigateTo, on, openRecord, type IconName, type Visit } from '../core';
 import { onReturn } from '../core/moments/on-return';
 import { changeSubject } from '../core/places/place';
+import { dueDay } from '../core/todos';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import { unread } from '../core/ui/state';
@@ -90,7 +91,7 @@ function body({ name, timeline, unfulfilled_commitments, assigned_todos, topics 
     ...unfulfilled_commitments
       .slice(0, MOST_OPEN)
       .map(({ content, due, status, record_id }) =>
-        row('clock', `承诺：${content ?? ''}`, due ? `截止 ${due}` : (status ?? ''), record_id, 'late'),
+        row('clock', `承诺：${content ?? ''}`, due ? `截止 ${dueDay(due)}` : (status ?? ''), record_id, 'late'),
       ),
     ...assigned_todos.slice(0, MOST_OPEN).map(({ title, at, record_id }) => row('check', title ?? '', fmtDate(at), record_id)),
   ];

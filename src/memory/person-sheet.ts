@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { fmtWhen, iconInText } from '../core';
+import { dueDay } from '../core/todos';
 import { chips, closeDrill, link, openDrill, rows } from './drill';
 import { askAliases } from './merge';
 import { readPerson, type Person } from './person';
@@ -29,7 +30,7 @@ function content({ name, topics, unfulfilled_commitments: promises, assigned_tod
         content,
         [
           PROMISES[status] ?? '未兑现',
-          due && `期限 ${due}`,
+          due && `期限 ${dueDay(due)}`,
           fmtWhen(made_at),
           record_id && html`<span>点开看来源纪要${iconInText('forward')}</span>`,
         ],

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { emit, fmtPosition, icon, iconInText, openRecord } from '../../core';
-import { nameOf, type Todo } from '../../core/todos';
+import { dueDay, nameOf, type Todo } from '../../core/todos';
+import '../../core/ui/tick.css';
 import { changeTodo, tickTodo } from './changes';
 import { openTodoSheet } from './sheets';
 import './todos.css';
@@ -19,7 +20,7 @@ export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult 
   return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id} @click=${open}>
     ${readonly
       ? nothing
-      : html`<button type="button" class="od-tk" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`}
+      : html`<button type="button" class="od-tk tick" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`}
           @click=${() => isDone || void tickTodo(todo)}>${isDone ? icon('check') : nothing}</button>`}
     <div class="body">
       <button type="button" class="open t">${title}</button>
@@ -36,7 +37,7 @@ function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
     const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');
     parts.push(html`<b>未指派</b> · <button type="button" data-assign=${id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`);
   }
-  if (bucket !== 'today' && due) parts.push(`${due} 到期`);
+  if (bucket !== 'today' && due) parts.push(`${dueDay(due)} 到期`);
   if (typeof at === 'number') {
     parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`}
       @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);

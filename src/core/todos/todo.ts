@@ -1,3 +1,5 @@
+import { fmtDay } from '../text/format';
+
 // A todo in the service's list of all recordings. Every field but `id` may be absent.
 
 export interface Todo {
@@ -69,6 +71,9 @@ export type DayWord = keyof typeof DAYS_AHEAD;
 export function dayOf(word: DayWord, today = new Date()): string {
   return isoDay(new Date(today.getFullYear(), today.getMonth(), today.getDate() + DAYS_AHEAD[word](today)));
 }
+
+/** 昨天, 今天, 明天, 3月18日: a due day, given as YYYY-MM-DD. Another text, such as 下周, stays as it is. */
+export const dueDay = (due: string) => (due === dayOf('明天') ? '明天' : fmtDay(`${due}T00:00`) || due);
 
 /** The local day as YYYY-MM-DD. */
 export function isoDay(day: Date): string {

@@ -5,7 +5,7 @@ import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
 import { emit } from '../events';
 import { recordings } from '../records';
-import { dayOf, reminderTime, todos, type TodoChange } from '.';
+import { dayOf, dueDay, reminderTime, todos, type TodoChange } from '.';
 
 const NOW = new Date('2026-08-05T10:00');
 
@@ -134,6 +134,15 @@ test.each([
 ] as const)('%s on %s means %s', (word, today, expected) => {
   expect(dayOf(word, new Date(`${today}T12:00`))).toBe(expected);
 });
+
+test.each([
+  ['2026-08-04', '昨天'],
+  ['2026-08-05', '今天'],
+  ['2026-08-06', '明天'],
+  ['2026-08-09', '8月9日'],
+  ['2025-12-31', '2025年12月31日'],
+  ['下周', '下周'],
+])('on the 5th of August 2026, the due day %s is called %s', (due, name) => expect(dueDay(due)).toBe(name));
 
 test('a reminder counts from the day on which the todo is due', () => {
   expect(reminderTime('due_09', '2026-01-01')).toEqual(new Date(2026, 0, 1, 9));

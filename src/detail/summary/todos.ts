@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { recordings, type Recording } from '../../core';
-import { dayOf, todos, type DayWord, type TodoChange } from '../../core/todos';
+import { icon, recordings, type Recording } from '../../core';
+import { dayOf, dueDay, todos, type DayWord, type TodoChange } from '../../core/todos';
+import '../../core/ui/tick.css';
 import { tellFailure } from '../failure-text';
 import { langOf } from '../language/apply-translation';
 import { todosOf, type TodoItem } from '../content/minutes';
@@ -34,13 +35,13 @@ function row(record: Recording, { id, title, owner, due, status }: TodoItem & To
   return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>
     <button
       type="button"
-      class="z-tk"
+      class="z-tk tick"
       role="checkbox"
       data-zttick=${id}
       aria-checked=${done}
       aria-label=${`完成：${title}`}
       @click=${() => change({ status: 'done' })}
-    ></button>
+    >${done ? icon('check') : nothing}</button>
     <div class="rbody">
       <p class="t" lang=${lang}>${title}</p>
       <p class="d">
@@ -50,7 +51,7 @@ function row(record: Recording, { id, title, owner, due, status }: TodoItem & To
               type="button" data-ztassign=${id} aria-label=${`指给我：${title}`} @click=${() => change({ owner: '我' })}
             >指给我</button>`}
         ${due
-          ? html`<span>${WORDS.find((word) => dayOf(word) === due) ?? due}</span>`
+          ? html`<span>${dueDay(due)} 到期</span>`
           : html`<b>未定</b>${WORDS.map((word) => html`<button
               type="button" data-ztdue=${id} aria-label=${`${word}：${title}`} @click=${() => change({ due: dayOf(word) })}
             >${word}</button>`)}`}
