@@ -375,54 +375,6 @@ testTwoUsers('text in an open editor stays under its author\'s id when another t
   expect(await kept()).toEqual([`of ${first.user.id}: kx_unsaved_words`]);
 });
 
-testTwoUsers('texts that an earlier version has stored for two users return to their authors', async ({
-  page, person, first, second,
-}) => {
-  const record = first.records[0]!.final;
-  await page.goto('/odalen/manifest.json');
-  await page.evaluate(async ([one, other, mark, id, transcript]) => {
-    const typed = (text: string) => JSON.stringify({ question: text });
-    const left = {
-      kx_mem_typed_v1: typed(`${mark}要`),
-      kx_unsaved_words: JSON.stringify({ [id!]: [{ text: `${mark}改过`, corrects: transcript }] }),
-      'kx_unanswered chat\n没有回答': JSON.stringify({ about: 'chat', wish: `${mark}没有回答`, key: 'k', toldAt: Date.now() }),
-      [`of ${other}: kx_mem_typed_v1`]: typed('乙要问'),
-      [`of ${other}: kx_profile_x_${other}`]: '{"bio":"乙自述"}',
-    };
-    Object.assign(localStorage, left, { kx_words_at: '3' });
-    // Only the copy has the last typed text and an added word: the phone had ended the app before `localStorage` was on the disk.
-    const change = { list: 'terms', value: `${mark}新词`, on: true, key: 'v' };
-    const words = { ...left, kx_mem_typed_v1: typed(`${mark}要问`), kx_vocab_changes: JSON.stringify([change]) };
-    await new Promise((resolve) => {
-      const opening = indexedDB.open('kx_words', 1);
-      opening.onupgradeneeded = () => opening.result.createObjectStore('copies');
-      opening.onsuccess = () => {
-        const copying = opening.result.transaction('copies', 'readwrite');
-        copying.objectStore('copies').put({ at: 4, owner: one, words, hasTalks: true }, 'latest');
-        copying.oncomplete = resolve;
-      };
-    });
-  }, [first.user.id, second.user.id, MARK, record.id, record.transcript]);
-
-  await person.open();
-  await expect.poll(() => first.shelves['vocab']).toMatchObject({ terms: [`${MARK}词`, `${MARK}新词`] });
-  await go(page, 'chat');
-  await expect(page.locator('#kx-chat-input')).toHaveValue(`${MARK}要问`);
-  await expect(page.locator('#kx-chat-msgs')).toContainText(`${MARK}没有回答`);
-  await go(page, 'summary', record.id);
-  await page.waitForFunction(() => window.__kx_app.activeRecord && '_editTranscript' in window.__kx_app);
-  await inSheet(page, 'words', () => expect(page.locator('#kx-tx-edit')).toHaveValue(`${MARK}改过`));
-
-  await holdPage(page);
-  await go(page, 'me');
-  await signOut(page);
-  await signIn(page, second);
-  await go(page, 'chat');
-  await expect(page.locator('#kx-chat-input')).toHaveValue('乙要问');
-  await expect(page.locator('#kx-chat-msgs')).not.toContainText(MARK);
-  await inSheet(page, 'profile', () => expect(page.locator('#kx-zedit-bio')).toHaveValue('乙介'));
-});
-
 testTwoUsers('a question that is sent in one window disappears from the field of the other', async ({ page, person, context }) => {
   await person.open();
   await page.waitForFunction(() => '__kxPending' in window);

@@ -1,7 +1,7 @@
 import type { DBSchema } from 'idb';
 import { deletedUser } from '../net';
 import { databaseOf } from '../net/database';
-import { withLock } from '../net/lock';
+import { holdLock } from '../net/lock';
 import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
@@ -39,14 +39,12 @@ async function onDisk<Result>(step: (db: Database) => Promise<Result>): Promise<
 const locked = new Map<string, () => void>();
 
 /** Locks a file for the life of this page. False when another open page has the lock. */
-function claim(tid: string): Promise<boolean> {
-  if (locked.has(tid)) return Promise.resolve(true);
-  return new Promise((resolve, reject) => {
-    withLock(`kx-import-${tid}`, (isOurs) => {
-      resolve(isOurs);
-      return isOurs ? new Promise<void>((release) => locked.set(tid, release)) : undefined;
-    }, true).catch(reject);
-  });
+async function claim(tid: string): Promise<boolean> {
+  if (locked.has(tid)) return true;
+  const { acquired, release } = holdLock(`kx-import-${tid}`, true);
+  const isOurs = await acquired;
+  if (isOurs) locked.set(tid, release);
+  return isOurs;
 }
 
 /** Commits at once, so that the write succeeds even when the page ends before its result arrives. */

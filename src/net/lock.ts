@@ -5,3 +5,23 @@
 export async function withLock<Result>(name: string, step: (isOurs: boolean) => Result | Promise<Result>, ifFree = false): Promise<Result> {
   return navigator.locks ? navigator.locks.request(name, { ifAvailable: ifFree }, (lock) => step(lock !== null)) : step(true);
 }
+
+export interface Hold {
+  /** True once this page has the lock; false when another page has it, and `ifFree` was given. */
+  acquired: Promise<boolean>;
+  released: Promise<void>;
+  release(): void;
+}
+
+/** Takes a lock until it is released or the page ends. */
+export function holdLock(name: string, ifFree?: boolean): Hold {
+  let release!: () => void;
+  const released = new Promise<void>((resolve) => (release = resolve));
+  const acquired = new Promise<boolean>((resolve, reject) => {
+    withLock(name, (isOurs) => {
+      resolve(isOurs);
+      return isOurs ? released : undefined;
+    }, ifFree).catch(reject);
+  });
+  return { acquired, released, release };
+}

@@ -1,6 +1,5 @@
 import type { DBSchema } from 'idb';
 import { databaseOf } from './database';
-import { dropEarlierCopy, earlierCopy, moveToOwners } from './earlier-words';
 import { loadItem, saveItem, storedKeys } from './storage';
 import { within } from './within';
 
@@ -24,14 +23,10 @@ const isCopied = (key: string) => COPIED.some((beginning) => key.startsWith(begi
 const changed = new Set<string>();
 
 async function bringBack(): Promise<void> {
-  moveToOwners();
   const { store } = (await open()).transaction('texts');
   const [keys, texts] = await Promise.all([store.getAllKeys(), store.getAll()]);
   const copied = new Map(keys.map((key, place) => [key, texts[place]!]));
-  const isFirst = !copied.has(COPIES);
-  if (isFirst) changed.add(COPIES);
-  else dropEarlierCopy();
-  const newer = isFirst ? await earlierCopy() : Number(copied.get(COPIES)) > Number(loadItem(COPIES)) ? copied : undefined;
+  const newer = Number(copied.get(COPIES)) > Number(loadItem(COPIES)) ? copied : undefined;
   for (const key of new Set([...storedKeys().filter(isCopied), ...copied.keys(), ...(newer?.keys() ?? [])])) {
     if (newer && !changed.has(key)) saveItem(key, newer.get(key) ?? null);
     if (loadItem(key) !== (copied.get(key) ?? null)) changed.add(key);

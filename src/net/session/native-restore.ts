@@ -1,5 +1,4 @@
 import { plugin } from '../../shell';
-import { moveToOwners } from '../earlier-words';
 import { reloadWhenSafe } from '../reload';
 import { MIRROR_KEYS } from '../storage';
 import { dataOwner, userLeaves } from '../user-change';
@@ -22,8 +21,6 @@ export async function restoreFromNative(): Promise<void> {
   try {
     const access = localStorage.getItem('kestro_access');
     const owner = dataOwner();
-    // Restored now, because entries without an owner can't be assigned later.
-    moveToOwners();
     const bundle: Backup = (await store.ask('getBackupBundle')) ?? {};
     // The user has signed in or out since the backup was read: it is out of date.
     if (localStorage.getItem('kestro_access') !== access) return;

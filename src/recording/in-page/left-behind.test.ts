@@ -1,46 +1,17 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { uploadQueue } from '../../pipeline';
 import { takeLeftBehind } from './left-behind';
-import { BEAT_MS, uploadKeyOf } from './ownership';
 import { recoverFromPages } from './page-recovery';
 import { open, remove } from './sound-on-disk';
-import { StoredSound } from './stored-sound';
 
 afterEach(() => {
-  vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 
-test('without locks, a killed recording is taken over within minutes, and one that another page has paused is not', async () => {
-  vi.stubGlobal('navigator', { storage: navigator.storage });
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
-  const notes = { mimeType: 'audio/webm', clientRef: 'ref', marks: [], draft: '', language: 'zh' };
-  const paused = new StoredSound({ ...notes, id: 'paused' });
-  const killed = { ...notes, id: 'killed', savedAt: Date.now() };
+test('a recording that a full disk keeps in memory is taken over once', async () => {
   const db = await open();
-  await db.put('recordings', killed);
-  const savedAt = async () => (await db.get('recordings', 'paused'))?.savedAt ?? 0;
-  const taken: string[] = [];
-  const takeAll = () => takeLeftBehind(0, async ({ notes: { id } }, done) => {
-    taken.push(id);
-    done();
-    return true;
-  });
-  await takeAll();
-  expect(taken).toEqual([]);
-  for (let hours = 3 * 3_600_000; hours > 0; hours -= BEAT_MS) vi.advanceTimersByTime(BEAT_MS);
-  await expect.poll(savedAt).toBeGreaterThan(Date.now() - BEAT_MS);
-  await takeAll();
-  expect(taken).toEqual(['killed']);
-  await paused.drop();
-  await remove('killed');
-});
-
-test('without locks, a recording that a full disk keeps in memory is taken over once', async () => {
-  vi.stubGlobal('navigator', { storage: navigator.storage });
-  const db = await open();
-  await db.put('recordings', { id: 'held', mimeType: 'audio/webm', clientRef: 'held', marks: [], draft: '', language: 'zh', savedAt: 1 });
+  await db.put('recordings', { id: 'held', mimeType: 'audio/webm', clientRef: 'held', marks: [], draft: '', language: 'zh' });
   const waiting: (() => void)[] = [];
   const takeAll = () => takeLeftBehind(0, async (_, done) => waiting.push(done) > 0);
   expect([await takeAll(), await takeAll()]).toEqual([1, 0]);
@@ -90,13 +61,4 @@ test('closing the page right after the end of a recording doesn’t count as an 
   }
   for (const { id } of (await uploadQueue.summary()).items) await uploadQueue.delete(id);
   screen.remove();
-});
-
-test('without locks, a page that goes on recording after its recording was taken over uploads a new one', () => {
-  vi.stubGlobal('navigator', {});
-  const clientRef = 'c0ffee00-0000-4000-8000-000000000000';
-  const notes = { id: 'one', mimeType: 'audio/webm', clientRef, marks: [], draft: '', language: 'zh' };
-  const [first, second] = [1_800_000_000_000, 1_800_000_300_000].map((savedAt) => uploadKeyOf({ ...notes, savedAt }));
-  expect(new Set([clientRef, first, second]).size).toBe(3);
-  expect(uploadKeyOf({ ...notes, savedAt: 1, hasEnded: true })).toBe(clientRef);
 });

@@ -1,5 +1,5 @@
-import { ifUnowned } from './ownership';
-import { joined, open, readSlices, remove, type StoredNotes } from './sound-on-disk';
+import { withLock } from '../../net/lock';
+import { joined, lockOf, open, readSlices, remove, type StoredNotes } from './sound-on-disk';
 
 export interface LeftBehind {
   notes: StoredNotes;
@@ -28,7 +28,7 @@ export async function takeLeftBehind(smallest: number, take: Take): Promise<numb
       await remove(id);
     };
     // One unreadable recording must not hold up the others.
-    ifUnowned(id, takeUp).catch(reportError).finally(() => answer(false));
+    withLock(lockOf(id), (isFree) => (isFree ? takeUp() : undefined), true).catch(reportError).finally(() => answer(false));
   })));
   return taken.filter((isTaken) => isTaken).length;
 }

@@ -1,7 +1,8 @@
 import { fmtDur, fmtPosition, fmtWhen, showError } from '../../core';
 import { listedUnder } from '../../core/records/listed-under';
+import { withLock } from '../../net/lock';
 import { isOwn, uploadQueue } from '../../pipeline';
-import { ifUnowned } from './ownership';
+import { lockOf } from './sound-on-disk';
 import { noteUnsaved, unsavedNotes, type Unsaved } from './unsaved-notes';
 
 /** Tells the user which recordings, or parts of them, were lost when a page ended. */
@@ -9,11 +10,12 @@ export async function warnOfLostRecordings(): Promise<void> {
   const lost: Unsaved[] = [];
   for (const [id, unsaved] of Object.entries(unsavedNotes())) {
     if (!isOwn(unsaved.owner)) continue;
-    await ifUnowned(id, async () => {
+    await withLock(lockOf(id), async (isFree) => {
+      if (!isFree) return;
       noteUnsaved(id);
       // The page may have ended after the upload, but before it deleted the note.
       if (!listedUnder(id) && !(await uploadQueue.holds(id))) lost.push(unsaved);
-    });
+    }, true);
   }
   if (lost.length > 0) showError('sound-lost', { subOverride: lost.map(textOf).join('') });
 }

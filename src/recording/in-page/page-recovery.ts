@@ -6,7 +6,6 @@ import { isCapturing } from '../talks';
 import { takeLeftBehind, type LeftBehind } from './left-behind';
 import { warnOfLostSound } from './lost-sound';
 import { warnOfLostRecordings } from './missing-sound';
-import { uploadKeyOf } from './ownership';
 import { webPayload } from './page-upload';
 
 const WAIT_MS = 15_000;
@@ -33,7 +32,7 @@ async function queue({ notes, sound, seconds, lostSeconds }: LeftBehind, done: (
     done();
     return false;
   }
-  const payload = webPayload(sound, seconds, { ...notes, liveText: notes.draft, clientRef: uploadKeyOf(notes) });
+  const payload = webPayload(sound, seconds, { ...notes, liveText: notes.draft });
   const copy = { savedSec: () => seconds, drop: done };
   void uploadQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy });
   if (!isOwn(notes.owner)) return false;

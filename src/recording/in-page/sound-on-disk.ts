@@ -14,7 +14,6 @@ export interface StoredNotes {
   marks: number[];
   draft: string;
   language: string;
-  savedAt?: number;
   /** A second copy of the first slice: a recording without its file header can't be played. */
   beginning?: ArrayBuffer;
   /** The user has ended the recording. */
@@ -40,6 +39,12 @@ export const open = databaseOf<Schema>('kx_running_recordings', (db) => {
   db.createObjectStore('recordings', { keyPath: 'id' });
   db.createObjectStore('slices', { keyPath: ['id', 'number'] });
 });
+
+/**
+ * The page that records or uploads a recording holds this lock. A free one belongs to a recording that an ended page has left:
+ * any open page may take it over, but only one.
+ */
+export const lockOf = (id: string): string => `kx-recording-${id}`;
 
 const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
 

@@ -2,10 +2,10 @@ import { onReturn } from '../../core/moments/on-return';
 import { emit } from '../../core';
 import { holdReload, within } from '../../net';
 import { DISK_MS } from '../../net/database';
+import { holdLock, type Hold } from '../../net/lock';
 import type { RecordersCopy } from '../../pipeline';
 import { noteUnsaved } from './unsaved-notes';
-import { ownRecording, type Ownership } from './ownership';
-import { joined, open, putSlice, readSlices, remove, type Slice, type StoredNotes } from './sound-on-disk';
+import { joined, lockOf, open, putSlice, readSlices, remove, type Slice, type StoredNotes } from './sound-on-disk';
 
 /** The recordings that this page makes or uploads. */
 const running = new Set<StoredSound>();
@@ -32,7 +32,7 @@ interface Unsaved {
 export class StoredSound implements RecordersCopy {
   /** Slices that aren't on disk yet: new ones, and those that a full disk has refused. */
   private readonly unsaved = new Map<number, Unsaved>();
-  private readonly ownership: Ownership;
+  private readonly lock: Hold;
   private savedNotes?: StoredNotes;
   private saving: Promise<void>;
   /** A save is waiting to begin, and will include all changes until then. */
@@ -48,8 +48,8 @@ export class StoredSound implements RecordersCopy {
 
   constructor(private notes: StoredNotes) {
     running.add(this);
-    this.ownership = ownRecording(notes.id, () => this.note({}));
-    this.saving = this.ownership.acquired;
+    this.lock = holdLock(lockOf(notes.id));
+    this.saving = this.lock.acquired.then(() => undefined);
     // When space runs out, browsers delete storage that isn't marked as persistent.
     void navigator.storage?.persist?.().catch(() => undefined);
     this.save();
@@ -115,7 +115,7 @@ export class StoredSound implements RecordersCopy {
     // A late last slice must not store a deleted recording again.
     if (!running.has(this)) return;
     const { notes } = this;
-    if (notes !== this.savedNotes) await db.put('recordings', { ...notes, savedAt: Date.now() });
+    if (notes !== this.savedNotes) await db.put('recordings', notes);
     this.savedNotes = notes;
     for (const { slice } of this.unsaved.values()) {
       await putSlice(slice);
@@ -146,8 +146,8 @@ export class StoredSound implements RecordersCopy {
     this.unsaved.clear();
     noteUnsaved(this.notes.id);
     await this.saved();
-    // Ownership ends after the deletion only: another page would recover the recording.
-    const removing = remove(this.notes.id).then(this.ownership.end);
+    // The lock is released after the deletion only: another page would recover the recording.
+    const removing = remove(this.notes.id).then(this.lock.release);
     await within(DISK_MS, removing).catch((error) => console.warn('the stored sound stays until the next start', error));
     allowReload();
   }

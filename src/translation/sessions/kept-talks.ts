@@ -1,5 +1,5 @@
 import { dataOwner, loadJson, within } from '../../net';
-import { withLock } from '../../net/lock';
+import { holdLock, type Hold } from '../../net/lock';
 import { saveWithCopy } from '../../net/own';
 import type { SessionDraft } from './session';
 import { dropUnheard } from './unheard-speech';
@@ -47,7 +47,7 @@ export function updateStoredTalk(talk: OwnTalk, draft: SessionDraft): void {
 }
 
 /** The talks that this page runs or saves. Each holds a lock, so that no other window saves it too. */
-const held = new Map<string, { released: Promise<void>; release(): void }>();
+const held = new Map<string, Hold>();
 
 export const isTalkHeld = (id: string): boolean => held.has(id);
 
@@ -59,17 +59,12 @@ export async function waitForOwnTalks(): Promise<boolean> {
 }
 
 /** Takes the lock of a talk. With `ifFree`, false when another window has it; otherwise it waits for the lock. */
-export function holdTalk(id: string, ifFree = false): Promise<boolean> {
-  let release = () => {};
-  const released = new Promise<void>((resolve) => (release = resolve));
-  held.set(id, { released, release });
-  return new Promise((resolve) => {
-    void withLock(`od-talk-${id}`, (isOurs) => {
-      if (!isOurs) held.delete(id);
-      resolve(isOurs);
-      return isOurs ? released : undefined;
-    }, ifFree);
-  });
+export async function holdTalk(id: string, ifFree = false): Promise<boolean> {
+  const hold = holdLock(`od-talk-${id}`, ifFree);
+  held.set(id, hold);
+  const isOurs = await hold.acquired;
+  if (!isOurs) held.delete(id);
+  return isOurs;
 }
 
 /** The stored copy stays, and may be saved later or by another window. */
