@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { control, reach, record, recover, rows, waiting } from './recorder';
 import { expect, test } from './site';
+import type { Recording } from '../src/core';
 import { settle } from './timing';
 
 // Shells that refuse commands, answer late or never, or still record for an ended page: each recording must be uploaded once,
@@ -14,12 +15,15 @@ const enoughRecorded = (page: Page) =>
     .poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec))
     .toBeGreaterThan(1.2);
 
-/** Runs in the page: starts a recording and notes it, as a page does that is killed afterwards. A reload starts no other. */
-async function leaveRecording(): Promise<void> {
+/**
+ * Runs in the page: starts a recording, marks and notes it, as a page does that is killed afterwards. A reload starts no
+ * other. `owner` is absent for a guest.
+ */
+async function leaveRecording(owner: string | void): Promise<void> {
   if (sessionStorage.getItem('left')) return;
   sessionStorage.setItem('left', '1');
   const { id } = (await window.KestroNative!.startRecording!())!;
-  localStorage.setItem('kx_native_recordings', JSON.stringify({ [id!]: { clientRef: id } }));
+  localStorage.setItem('kx_native_recordings', JSON.stringify({ [id!]: { clientRef: 'its key', marks: [0], owner } }));
 }
 
 /** Lets the shell finish saving a stopped recording. */
@@ -247,6 +251,66 @@ test.describe('the shell', () => {
       await expect(notice).toHaveCount(0);
     }
     await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
+  });
+
+  for (const [way, goOn] of [
+    ['the notice', (page: Page) => page.getByRole('button', { name: '继续录音' }).tap()],
+    ['the record button', (page: Page) => page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click())],
+    ['the notification', (page: Page) => page.evaluate(() => window.__recActionHandler('pause'))],
+  ] as const) {
+    test(`records for an ended page, and is paused: ${way} goes on with that recording`, async ({ page, person, site }) => {
+      await person.putInShell();
+      await page.addInitScript(leaveRecording);
+      await page.addInitScript(() => {
+        const shell = window.KestroNative!;
+        const start = shell.startRecording!;
+        shell.startRecording = async () => ((await shell.getRecordingStatus!())!.recording ? Promise.reject(new Error('busy')) : start());
+      });
+      await person.open('/odalen/app/?embed=android');
+      await expect(page.getByText('上次录音未结束')).toBeVisible();
+      await enoughRecorded(page);
+      await page.evaluate(() => window.KestroNative!.pauseRecording!());
+      await goOn(page);
+      await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.paused).toBe(false);
+      // The clock shows the whole recording.
+      await reach(page, 3);
+      await page.evaluate(() => window.__recActionHandler('mark'));
+      await page.evaluate(() => window.__recActionHandler('finish'));
+      await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+      const [{ metadata, duration_sec }] = site.service.shownRecords(person.phone) as [Recording];
+      expect(metadata).toMatchObject({ client_ref: 'its key', marks: [0, expect.any(Number)] });
+      expect(duration_sec).toBeGreaterThan(2.5);
+    });
+  }
+
+  test('records for an ended page, and stops by itself: the notice says so, and the recording is uploaded', async ({ page, person, site }) => {
+    await person.putInShell();
+    await page.addInitScript(leaveRecording);
+    await person.open('/odalen/app/?embed=android');
+    await expect(page.getByText('上次录音未结束')).toBeVisible();
+    await enoughRecorded(page);
+    await page.evaluate(() => window.localShell.loseRecorder());
+    await page.getByRole('button', { name: '继续录音' }).tap();
+    await expect(page.getByText('会议还在进行请重新开始录音')).toBeVisible();
+    await recover(page);
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
+  test('records for an ended page of another user: that recording ends, and waits for its owner', async ({ page, person, site }) => {
+    await person.putInShell();
+    const owner = `139${person.phone.slice(3)}`;
+    await page.addInitScript(leaveRecording, site.service.store.account(owner).user.id);
+    await person.open('/odalen/app/?embed=android');
+    await expect
+      .poll(() => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items?.map(({ state }) => state)))
+      .toEqual(['ready']);
+    await recover(page);
+    await settle(page);
+    await expect(page.getByText('上次录音未结束')).toHaveCount(0);
+    await expect(rows(page)).toHaveCount(0);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await page.evaluate((phone) => window.KestroAuth.verifySms(phone, '123456'), owner);
+    await expect.poll(async () => (await waiting(page)).map(({ failed }) => failed)).toEqual([false]);
   });
 
   test('records for an ended page: after the notice is closed, only the user can upload it', async ({ page, person, site }) => {

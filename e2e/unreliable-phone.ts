@@ -252,8 +252,9 @@ export class UnreliablePhone {
         await this.run((file) => window.__kxPen.syncOne(file), name.slice('card-'.length));
         await this.later(10);
       }
-      // A failed import first shows the reason in a dialog. So does a recording that still runs in the shell.
+      // A failed import first shows the reason in a dialog. So does a recording that still runs in the shell: it goes on.
       await this.tapAll(this.page.getByRole('dialog').getByRole('button', { name: /^(重试|继续录音)$/ }));
+      await this.run(() => void (window.__kx_app.recording && window.__kx_app._stopRecord()));
       await this.later(100);
     }
   }

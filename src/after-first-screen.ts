@@ -27,6 +27,7 @@ const FEATURES = [
   feature(() => import('./pipeline/uploads/start-sending'), ({ startSending }) => startSending()),
   feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
   feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
+  feature(() => import('./recording/in-shell/late-start')),
   feature(() => import('./recording/in-shell/stray-check'), ({ installStrayCheck }) => installStrayCheck()),
   feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
   feature(() => import('./recording/waveform')),

@@ -1,5 +1,5 @@
 export { follow, followRecord } from './minutes/follow-record';
-export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings } from './uploads/native-recordings';
+export { claimNative, discardNative, isOwnerless, listedRecordings, unendedNative } from './uploads/native-recordings';
 export { nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export type { SendOptions, Unsent } from './uploads/first-try';
 export { uploadQueue } from './uploads/upload-queue';

@@ -1,6 +1,5 @@
 import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
-import { finishStray, strayLength } from './in-shell/stray';
 import { cancelRecording, noteSession, togglePause, vibrate } from './recording';
 
 // The actions of the recording controls, on screen and in the shell's notification.
@@ -41,13 +40,16 @@ function cancel(): void {
 }
 
 const CONTROLS: { [action: string]: () => unknown } = { mark, pause: togglePause, done, cancel };
-const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish };
+const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: done };
 
-async function finish(): Promise<void> {
-  const stray = await strayLength();
-  if (stray !== null) await finishStray(stray);
-  // Without a recording, the notification must not switch the view.
-  else if (App.recording) done();
+let lastAction: Promise<unknown> = Promise.resolve();
+
+/** Without a recording in this page, the notification belongs to one whose page has ended. */
+function actFromNotification(action: string): void {
+  const act = () => NOTIFICATION[action]?.();
+  if (App.recording) return void act();
+  const takeOver = () => import('./in-shell/stray').then(({ takeOverFor }) => takeOverFor(action));
+  lastAction = lastAction.then(takeOver).then((isTaken) => isTaken && act()).catch(reportError);
 }
 
 export function installActions(): void {
@@ -59,11 +61,10 @@ export function installActions(): void {
     CONTROLS[control.dataset.kxRecAct!]?.();
   }, { capture: true });
 
-  const handle = (action: string) => void NOTIFICATION[action]?.();
-  publish({ __recActionHandler: handle });
+  publish({ __recActionHandler: actFromNotification });
   const pendingActions = window.__recActionPending ?? [];
   window.__recActionPending = [];
-  pendingActions.forEach(handle);
+  pendingActions.forEach(actFromNotification);
 
   const record = window.__recOpenPending;
   window.__recOpenPending = null;

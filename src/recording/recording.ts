@@ -1,27 +1,27 @@
-import { activeView, App, emit, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
+import { activeView, App, fetchAhead, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
+import { endSound } from '../core/media';
 import { holdReload } from '../net';
-import { isOwn, messageOf, noteNative, pending, recordingOwner, whereIs } from '../pipeline';
+import { isOwn, messageOf, noteNative, recordingOwner, whereIs } from '../pipeline';
 import { injected } from '../shell';
-import { AFTERWARDS, holdKeepAlive, type KeepAliveNotice } from '../shell/keep-alive';
 import { captions } from './captions';
 import { currentRecording, setCurrentRecording } from './current';
 import { canRecordInPage, PageCapture } from './in-page/page-capture';
-import { sendPageRecording } from './in-page/stopped';
-import { askToGiveUp, openNative } from './in-shell/late-start';
 import { canRecordNatively, NativeCapture } from './in-shell/native-capture';
 import { noteEnding, shellRecorder } from './in-shell/shell-recorder';
-import { sendNativeRecording } from './in-shell/stopped';
 import { notices } from './notices';
+import { save } from './save';
 import { RecordingSession } from './session';
 import { follow, heldChanged, warnOfLowStorage } from './warnings';
 
-// Start, pause, resume, end and cancel of every recording. Each recorder's stopped.ts takes over from there.
+// Start, pause, resume, end and cancel of every recording. `save` takes over from there.
+
+const lateStart = () => import('./in-shell/late-start');
 
 let starting: Promise<void> | null = null;
 
 export async function startRecording(): Promise<void> {
   if (currentRecording()) return;
-  if (starting) askToGiveUp();
+  if (starting) void fetchAhead(lateStart).then((part) => part?.askToGiveUp());
   starting ??= start().finally(() => (starting = null));
   await starting;
 }
@@ -64,16 +64,28 @@ async function startInPage(): Promise<void> {
 export async function startNative(): Promise<void> {
   vibrate(15);
   const from = activeView();
-  let capture: NativeCapture | null;
+  let session: RecordingSession | null;
   try {
-    capture = await openNative();
+    session = await openNative().catch(async (error) => (await lateStart()).startLate(error));
   } catch (error) {
     showError('start-fail', { detail: messageOf(error) });
     return checkForStray();
   }
-  if (!capture) return;
+  if (session) beginNative(session, from);
+}
+
+/** Makes the shell start a recording. */
+export async function openNative(): Promise<RecordingSession> {
+  // The new recording must not contain the playback of an old one.
+  endSound();
+  return new RecordingSession(await NativeCapture.open(), App._newClientRef());
+}
+
+/** Begins a session whose recorder runs: the shell has just started it, or makes this recording for an ended page. */
+export function beginNative(session: RecordingSession, from?: string | null): void {
+  // The notification may have taken it over in the same moment.
+  if (currentRecording()) return;
   shellRecorder.unended = null;
-  const session = new RecordingSession(capture, App._newClientRef());
   noteSession(session);
   begin(session, from);
 }
@@ -87,9 +99,9 @@ export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: 
 }
 
 /** `from` is the view where the user started the recording. One who has left it since, or opened a sheet, stays there. */
-function begin(session: RecordingSession, from: string | null): void {
+function begin(session: RecordingSession, from?: string | null): void {
   notices.clear();
-  hold(session);
+  session.hold();
   follow(session);
   setCurrentRecording(session);
   App._setRecBtn(true);
@@ -98,33 +110,14 @@ function begin(session: RecordingSession, from: string | null): void {
   void captions.start(microphone ? { microphone } : { native: true });
 }
 
-/** Keeps the app alive for the session. `notice` replaces the shell's notification of a running recording. */
-function hold(session: RecordingSession, notice?: KeepAliveNotice): void {
-  const releaseLast = session.release;
-  const holds = [holdReload('recording'), holdKeepAlive(notice)];
-  session.release = () => holds.forEach((release) => release());
-  releaseLast();
-}
-
 /** Ends the recording. The list is shown at once; saving and upload go on in the background. */
 export async function finishRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
-  const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner, kept: () => session.kept });
   session.captionsEnded = endCaptions(session);
   end(session);
-  hold(session, AFTERWARDS);
   toast(`${whereIs(session.kept, 'ended')} · 正在转写`);
-  try {
-    await (session.capture instanceof NativeCapture
-      ? sendNativeRecording(session)
-      : sendPageRecording(session, session.capture));
-  } finally {
-    removePlaceholder();
-    session.release();
-    // A recording that wasn't sent has its own row from now on.
-    emit('unsent-changed');
-  }
+  await save(session);
 }
 
 /** Ends the recording and deletes its sound. */

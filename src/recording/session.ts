@@ -1,4 +1,6 @@
+import { holdReload } from '../net';
 import { keptOf, recordingOwner, type Kept, type RecordersCopy } from '../pipeline';
+import { holdKeepAlive, type KeepAliveNotice } from '../shell/keep-alive';
 import { Follower } from './follower';
 import type { PageCapture } from './in-page/page-capture';
 import type { NativeCapture } from './in-shell/native-capture';
@@ -29,8 +31,6 @@ export class RecordingSession {
   copy?: RecordersCopy;
   /** Ends the holds that keep the app alive for this recording. */
   release: () => void = () => undefined;
-  /** The moments that the user has marked, in seconds. */
-  readonly marks: number[] = [];
   /** The text of the live captions, uploaded as a first transcript. */
   liveText = '';
   /** Resolves when `liveText` is complete. */
@@ -43,13 +43,23 @@ export class RecordingSession {
     /** The upload key: the service answers a second upload under it with the record of the first. */
     readonly clientRef: string,
     /** The user at the start: another one may be signed in at the end. */
-    readonly owner = recordingOwner(),
+    public owner = recordingOwner(),
+    /** The moments that the user has marked, in seconds. */
+    readonly marks: number[] = [],
   ) {
     this.recorder = new Follower(capture, () => this.seconds());
   }
 
   get kind(): 'native' | 'web' {
     return this.capture.microphone ? 'web' : 'native';
+  }
+
+  /** Keeps the app alive until `release`. `notice` replaces the shell's notification of a running recording. */
+  hold(notice?: KeepAliveNotice): void {
+    const releaseLast = this.release;
+    const holds = [holdReload('recording'), holdKeepAlive(notice)];
+    this.release = () => holds.forEach((release) => release());
+    releaseLast();
   }
 
   seconds(): number {

@@ -11,6 +11,8 @@ interface NativeNote {
   /** Absent for a guest. */
   owner?: string;
   marks?: readonly number[];
+  /** Absent while the recording runs, and when its page was killed. */
+  hasEnded?: boolean;
 }
 
 const KEY = 'kx_native_recordings';
@@ -35,8 +37,11 @@ export function claimNative(id: string): void {
 
 const newNote = (): NativeNote => ({ clientRef: newKey(), owner: recordingOwner() });
 
-/** The id of the recording that was started last. */
-export const latestNative = () => Object.keys(notes()).at(-1);
+/** The id of the recording that was started last; "" when its page has ended it. */
+export function unendedNative(): string {
+  const [id, note] = Object.entries(notes()).at(-1) ?? [];
+  return (!note?.hasEnded && id) || '';
+}
 
 export function noteNative(id: string, note: NativeNote): void {
   store({ ...notes(), [id]: note });

@@ -1,30 +1,37 @@
 import { App, kxConfirmDialog, toast } from '../../core';
-import { endSound } from '../../core/media';
 import { isOwn, recordingOwner } from '../../pipeline';
 import { setIdleLabel } from '../record-row';
+import { openNative } from '../recording';
+import type { RecordingSession } from '../session';
 import { whenTalkEnds } from '../talks';
-import { NativeCapture } from './native-capture';
 import { shellRecorder } from './shell-recorder';
-import { finishStray, strayLength } from './stray';
+import { endStray, resume, strayRecording } from './stray';
 
 // While the shell is saving the last recording, or hasn't ended it, it refuses a new one. The new recording then starts
 // as soon as the shell is free.
 
-/** Null when the user has signed out or given up before the recording could start. */
-export async function openNative(): Promise<NativeCapture | null> {
+/**
+ * Starts a recording that the shell has refused with `error`. A recording that still runs for an ended page goes on instead:
+ * ending it would take minutes, in which nothing is recorded. Null when the user has signed out or given up before.
+ */
+export async function startLate(error: unknown): Promise<RecordingSession | null> {
   const owner = recordingOwner();
   for (let hasEnded = false; ; hasEnded = true) {
-    // The new recording must not contain the playback of an old one.
-    endSound();
+    const stray = await strayRecording();
+    if (stray && stray !== shellRecorder.unended && isOwn(stray.owner)) {
+      resume(stray);
+      toast('上一段录音还在进行 · 已接着录');
+      return stray;
+    }
+    // Not awaited: the upload of the old recording may take an hour, and only its end matters here.
+    if (stray && !hasEnded) void endStray(stray);
+    const { ending } = shellRecorder;
+    if (!ending) throw error;
+    if (!(await isStillWantedAfter(ending)) || !isOwn(owner)) return null;
     try {
-      return await NativeCapture.open();
-    } catch (error) {
-      // Not awaited: the upload of the old recording may take an hour, and only its end matters here.
-      const stray = await strayLength();
-      if (stray !== null && !hasEnded) void finishStray(stray);
-      const { ending } = shellRecorder;
-      if (!ending) throw error;
-      if (!(await isStillWantedAfter(ending)) || !isOwn(owner)) return null;
+      return await openNative();
+    } catch (refusal) {
+      error = refusal;
     }
   }
 }

@@ -1,6 +1,7 @@
+import { App } from '../../core';
 import { asText, within } from '../../net';
 import { nativeNote, recoverableRecordings } from '../../pipeline';
-import { injected } from '../../shell';
+import { injected, type RecoverableSession } from '../../shell';
 import type { Capture } from '../capture';
 import { reportedState } from '../recorder-state';
 import { ANSWER_MS, isOpen, noteEnding, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
@@ -14,17 +15,19 @@ const START_MS = 30_000;
 /** Counts the starts: a late answer to an earlier one must not cancel the present recording. */
 let starts = 0;
 
-/** The running recording in the shell's list. Some shells also list old, interrupted ones as running: those have a note here. */
-async function runningId(): Promise<string> {
-  return (await recoverableRecordings()).find(({ id, state }) => state === 'recording' && !nativeNote(id))?.id ?? '';
-}
+/**
+ * The id of a running recording that has no note yet; "" for none. Some shells also list old, interrupted ones as running:
+ * those have a note.
+ */
+export const newestRunning = (listed: RecoverableSession[]): string =>
+  listed.find(({ id, state }) => state === 'recording' && !nativeNote(id))?.id ?? '';
 
 /** Records through the shell, which continues when the page is suspended or killed. */
 export class NativeCapture implements Capture {
   readonly microphone = null;
   private seemsEnded = false;
 
-  private constructor(readonly nativeId: string) {}
+  constructor(readonly nativeId: string) {}
 
   static async open(): Promise<NativeCapture> {
     const begun = injected.ask('startRecording').then(unlessRefused);
@@ -39,9 +42,12 @@ export class NativeCapture implements Capture {
       // The recording may have started although its answer was lost: one no older than the request is this one.
       const status = await shellStatus();
       const sinceAsked = (performance.now() - askedAt) / 1000 + 1;
-      if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) return new NativeCapture(await runningId());
-      // The user is told that the start has failed: a recording that starts later is cancelled.
-      void begun.then((late) => late && own === starts && noteEnding(injected.ask('cancelRecording'))).catch(() => undefined);
+      if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) {
+        return new NativeCapture(newestRunning(await recoverableRecordings()));
+      }
+      // The user is told that the start has failed: a recording that starts later is cancelled, but not one that goes on.
+      const isUnwanted = () => own === starts && !App.recording;
+      void begun.then((late) => late && isUnwanted() && noteEnding(injected.ask('cancelRecording'))).catch(() => undefined);
       throw error;
     } finally {
       shellRecorder.isOpening = false;

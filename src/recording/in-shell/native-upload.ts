@@ -6,7 +6,12 @@ import type { NativeRecordingInfo } from '../../shell';
 import { cutLiveText, TITLE, upload, type Origin, type UploadResult } from '../upload';
 
 /** Makes the shell upload one of its recordings. */
-export async function uploadNative(id: string, seconds: number, info: NativeRecordingInfo = {}, origin?: Origin): Promise<UploadResult> {
+export async function uploadNative(
+  id: string,
+  seconds: number,
+  info: NativeRecordingInfo = {},
+  origin?: Partial<Origin>,
+): Promise<UploadResult> {
   const overLimit = checkUploadable(seconds, info.sizeBytes);
   if (overLimit) {
     telemetry('rec_over_limit_blocked', 'warn', overLimit.text, { durSec: seconds, sizeBytes: info.sizeBytes });
@@ -29,14 +34,14 @@ interface NativeUpload {
   owner?: string;
 }
 
-export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Origin): NativeUpload {
+export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Partial<Origin>): NativeUpload {
   // A killed page has stored the upload key and the owner.
   const note = nativeNote(id) ?? {
     clientRef: origin?.clientRef ?? newKey(),
     owner: origin ? origin.owner : recordingOwner(),
     marks: origin?.marks,
   };
-  noteNative(id, note);
+  noteNative(id, { ...note, hasEnded: true });
   const { clientRef, owner, marks = [] } = note;
   const payload = {
     id,

@@ -37,8 +37,6 @@ export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
 /** Some shells report no active recording while one is paused. */
 export const isOpen = (status?: NativeRecordingStatus) => Boolean(status?.recording || status?.paused);
 
-export const isShellRecording = async () => isOpen(await shellStatus());
-
 export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
   const allowReload = holdReload('recorder ends');
   const settled = work.then(() => undefined, () => undefined).finally(() => {

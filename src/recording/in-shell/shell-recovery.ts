@@ -5,7 +5,8 @@ import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
 import { isCapturing } from '../talks';
-import { longestMergeMs, isShellRecording, unlessRefused } from './shell-recorder';
+import { recordedSeconds } from './recorded-seconds';
+import { longestMergeMs, unlessRefused } from './shell-recorder';
 import { checkLater } from './stray-check';
 
 // Uploads the recordings that the shell has kept: interrupted ones, and those that ended without a report to the page.
@@ -50,7 +51,7 @@ async function recoverSessions(): Promise<number> {
   }
   claimReady(items.filter(({ state }) => state === 'ready'));
   // A recording that still runs for an ended page is the user's to decide on. The others wait.
-  if (await isShellRecording()) {
+  if (typeof (await recordedSeconds()) === 'number') {
     checkLater();
     recoverLater();
     return 0;

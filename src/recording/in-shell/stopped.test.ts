@@ -11,13 +11,20 @@ import { uploadNative } from './native-upload';
 import { shellRecorder } from './shell-recorder';
 import { leaveStray } from './stray-check';
 import { sendNativeRecording } from './stopped';
-import { finishStray, strayLength } from './stray';
+import { endStray, strayRecording } from './stray';
 
 const { KestroNative } = window;
 afterEach(() => void (window.KestroNative = KestroNative));
 beforeEach(async () => {
+  shellRecorder.unended = null;
+  localStorage.setItem('kx_native_recordings', '{}');
   for (const { id } of (await uploadQueue.summary()).items) await uploadQueue.delete(id);
 });
+
+async function endRefused(): Promise<void> {
+  const stray = await strayRecording();
+  if (stray) await endStray(stray);
+}
 
 test.each([
   ['an error', () => Promise.reject(new Error('busy'))],
@@ -36,10 +43,10 @@ test.each([
     listRecoverable: async () => ({ items: [] }),
   };
   await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
-  expect(await strayLength()).not.toBeNull();
+  expect(await strayRecording()).not.toBeNull();
   refuses = false;
   await finishUnended('one');
-  expect(await strayLength()).toBeNull();
+  expect(await strayRecording()).toBeNull();
 });
 
 test('a queued recording is uploaded once the recorder is free, and its tries until then don’t count', async () => {
@@ -64,7 +71,7 @@ test('a queued recording is uploaded once the recorder is free, and its tries un
   expect(sent).toEqual(['waits']);
 });
 
-test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]], ['no name', { durationSec: 60 }, undefined]])(
+test.each([['its name', { id: 'later', durationSec: 60 }, ['later', {}]], ['no name', { durationSec: 60 }, undefined]])(
   'a later recording that the shell ends with %s isn’t mistaken for the one whose end it had refused',
   async (_, report, expected) => {
     const upload = vi.fn();
@@ -81,7 +88,7 @@ test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]],
     };
     await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
     refuses = false;
-    await finishStray(60);
+    await endRefused();
     expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual(expected ? [expected] : []);
   },
 );
@@ -101,7 +108,7 @@ test('a recording whose end was refused, and whose upload then fails, is queued 
   };
   await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
   refuses = false;
-  await finishStray(60);
+  await endRefused();
   expect((await uploadQueue.summary()).items).toMatchObject([{ nativeId: 'one', lastError: 'HTTP 0' }]);
 });
 
@@ -124,7 +131,7 @@ test.each(['the queue', 'its recorder'])('a recording whose end was refused is u
   };
   await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
   refuses = false;
-  const ways = [() => uploadQueue.sendNow('ref'), () => finishStray(60)];
+  const ways = [() => uploadQueue.sendNow('ref'), endRefused];
   if (first !== 'the queue') ways.reverse();
   const sending = ways[0]!();
   await vi.waitFor(() => expect(uploadRecording).toHaveBeenCalled());
@@ -200,25 +207,26 @@ test('discarding a stray recording keeps that one back, not the latest with a no
       items[1] = { id: 'dropped', state: 'ready' };
       return { durationSec: 60 };
     },
+    getRecordingStatus: async () => ({ recording: true, paused: false }),
     listRecoverable: async () => ({ items: [...items] }),
   };
-  await leaveStray(60);
+  await leaveStray((await strayRecording())!);
   expect((await uploadQueue.summary()).items).toMatchObject([{ nativeId: 'dropped', failed: true }]);
 });
 
-test.each([['ended', finishStray], ['discarded', leaveStray]])(
+test.each([['ended', endStray], ['discarded', leaveStray]])(
   'a stray recording without a known owner that is %s is neither uploaded nor claimed, and its notification goes',
   async (_, end) => {
     const upload = vi.fn();
     const replaceNotification = vi.fn();
     define({ _uploadNative: upload });
-    shellRecorder.unended = null;
     window.KestroNative = {
       stopRecording: async () => ({ id: 'anyone’s', durationSec: 60 }),
+      getRecordingStatus: async () => ({ recording: true, paused: false }),
       listRecoverable: async () => ({ items: [{ id: 'anyone’s', state: 'ready' }] }),
       updateRecordingKeepAlive: replaceNotification,
     };
-    await end(60);
+    await end((await strayRecording())!);
     expect(replaceNotification).toHaveBeenCalled();
     expect(upload).not.toHaveBeenCalled();
     expect(isOwnerless('anyone’s')).toBe(true);

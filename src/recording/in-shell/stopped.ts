@@ -2,13 +2,16 @@ import { App, showError, telemetry } from '../../core';
 import { within } from '../../net';
 import { discardNative, messageOf, pending, SHELL_MINIMUM, uploadQueue } from '../../pipeline';
 import type { RecordingSession } from '../session';
+import type { Origin } from '../upload';
 import { nativePayload } from './native-upload';
 import { isOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 
 // Ends and uploads a recording made by the shell.
 
 export async function sendNativeRecording(session: RecordingSession): Promise<void> {
-  const stopping = stopShell(session.seconds(), session.capture.nativeId);
+  // When it has refused the end before, a later recording may run by now, whose start got no answer: the shell names it.
+  const nativeId = session === shellRecorder.unended ? '' : session.capture.nativeId;
+  const stopping = stopShell(session.seconds(), nativeId);
   let info: FinishedRecording;
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
@@ -48,8 +51,8 @@ async function keepUnfinished(session: RecordingSession): Promise<void> {
 /** A recording is only deleted as a mis-tap when the session's clock is as short as the shell's report, which may be wrong. */
 const MISTAP_SEC = 2;
 
-/** Uploads a recording that the shell has finished; `session` is null for one that wasn't made by this page. */
-export async function sendFinished(info: FinishedRecording, session: RecordingSession | null): Promise<void> {
+/** Uploads a recording that the shell has finished. */
+async function sendFinished(info: FinishedRecording, session: RecordingSession): Promise<void> {
   if (shellRecorder.unended === session) shellRecorder.unended = null;
   // The recovery finds it in the shell's list.
   if (!info.id) return recoverLater();
@@ -57,14 +60,24 @@ export async function sendFinished(info: FinishedRecording, session: RecordingSe
   const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
   if (sizeBytes < SHELL_MINIMUM.bytes || durationSec < SHELL_MINIMUM.seconds) {
     // A mis-tap would stay in the list as an upload that always fails.
-    if (session && session.seconds() < MISTAP_SEC) await discardNative(id);
+    if (session.seconds() < MISTAP_SEC) await discardNative(id);
     return refuse('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
   if (info.isSilent || peakAbs < SHELL_MINIMUM.peak) return refuse('silent', '没收到声音');
-  await App._uploadNative(id, durationSec, info, session ?? undefined);
+  const origin = originOf(id, session);
+  await App._uploadNative(id, durationSec, info, origin);
+  // The shell still has the session's own recording.
+  if (origin !== session) recoverLater();
 }
 
-const recoverLater = () => void import('./shell-recovery').then(({ recoverLater }) => recoverLater());
+/**
+ * The session's data for the recording that the shell has ended. The shell may have gone on under another id, or have ended a
+ * later recording: under the same key, the service would take the two for one.
+ */
+export const originOf = (id: string, session: RecordingSession): Partial<Origin> =>
+  ['', id].includes(session.capture.nativeId) ? session : { owner: session.owner };
+
+export const recoverLater = () => void import('./shell-recovery').then(({ recoverLater }) => recoverLater());
 
 /** Tells the user why a recording wasn't uploaded. The shell keeps it. */
 export function refuse(kind: 'stop-fail' | 'too-short' | 'silent', reason: string, detail?: string): void {

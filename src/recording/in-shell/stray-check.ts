@@ -1,56 +1,67 @@
-import { $, emit, showError, toast } from '../../core';
-import { uploadQueue } from '../../pipeline';
-import { android, injected } from '../../shell';
-import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
+import { $, App, emit, fmtDur, showError, toast } from '../../core';
+import { loadTokens, within } from '../../net';
+import { isOwn, isOwnerless, recordingOwner, UNKNOWN, uploadQueue } from '../../pipeline';
+import { beginNative } from '../recording';
+import type { RecordingSession } from '../session';
 import { nativePayload } from './native-upload';
-import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
-import { finishStray, stopStray } from './stray';
+import { recordedSeconds } from './recorded-seconds';
+import { isRecorderBusy, shellRecorder } from './shell-recorder';
+import { originOf, recoverLater } from './stopped';
+import { endStray, resume, stopStray, strayRecording } from './stray';
 
 const RECHECK_MS = 15_000;
 
-/** The status of the shell's older interface, which not every shell has. */
-function olderStatus(): { recording?: boolean; durSec?: number } | null {
-  try {
-    return JSON.parse(android.now('getCurrentLevel') ?? 'null');
-  } catch {
-    return null;
-  }
-}
-
-/** The length of the shell's running recording; null for none, undefined without an answer. */
-async function recordedSeconds(): Promise<number | null | undefined> {
-  const older = olderStatus();
-  if (older?.recording) return older.durSec ?? 0;
-  const status = await shellStatus();
-  if (!status && injected.has('getRecordingStatus')) return undefined;
-  return isOpen(status) ? Math.floor(status?.session?.durationSec ?? 0) : null;
-}
-
-/** The shell may still be recording for an ended page. The user decides whether to upload that recording or only stop it. */
+/** The shell may still be recording for an ended page. The user decides whether that recording goes on. */
 async function checkForStray(): Promise<void> {
-  const seconds = isRecorderBusy() ? null : await recordedSeconds().catch(() => null);
-  if (seconds === null || isRecorderBusy()) return;
+  const isOver = isRecorderBusy() || (await recordedSeconds()) === null;
+  const stray = isOver ? null : await strayRecording();
+  if (stray === null) return;
   // Another card may replace this one before the user has decided: check again later.
   checkLater();
-  if (seconds === undefined || $('#kxRecErr')) return;
+  if (!stray || !loadTokens().access) return;
+  const isForUser = isOwn(stray.owner) || stray.owner === UNKNOWN;
+  // The user has ended it already, or another user is signed in.
+  if (stray === shellRecorder.unended || !isForUser) return void endStray(stray);
+  if (!$('#kxRecErr')) ask(stray);
+}
+
+function ask(stray: RecordingSession): void {
+  const length = fmtDur(Math.floor(stray.seconds()));
+  const claim = stray.owner === UNKNOWN ? '，完成后存到你的账号' : '';
   showError('stale', {
-    subOverride: `系统检测到后台还有一段录音在跑（${seconds || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
-    // The card doesn't apply to a recording that has started since.
-    onPrimary() {
+    subOverride: `系统检测到后台还有一段录音在跑（${length}）。选"继续录音"会接着录${claim}；关闭会停掉它，原音留在本机录音库。`,
+    onPrimary: () => void goOn(stray),
+    onClose() {
+      // The card doesn't apply to a recording that has started since.
       if (isRecorderBusy()) return;
-      void finishStray(seconds);
-      // During a meeting, the user may expect the button to continue the recording.
-      toast('这一段已结束，正在保存 · 会议还在进行请重新开始录音', 8000);
+      toast('正在停止录音 · 原音会留在录音库里', 8000);
+      leaveStray(stray).catch(checkLater);
     },
-    onClose: () => void (isRecorderBusy() || leaveStray(seconds).catch(checkLater)),
   });
 }
 
+/** A slow answer must not keep the user waiting: the session itself notices later when its recorder has ended. */
+const ANSWER_MS = 1000;
+
+async function goOn(stray: RecordingSession): Promise<void> {
+  const seconds = await within(ANSWER_MS, recordedSeconds()).catch(() => undefined);
+  if (!isRecorderBusy()) {
+    if (seconds === null) {
+      recoverLater();
+      return toast('这段录音已经停止，正在保存 · 会议还在进行请重新开始录音', 8000);
+    }
+    if (stray.owner === UNKNOWN) stray.owner = recordingOwner();
+    beginNative(stray);
+    resume(stray);
+  }
+  if (App.recording) App._switchTo('transcript');
+}
+
 /** Ends a stray recording that the user doesn't want. The sound stays on the device, and only the user can upload it. */
-export async function leaveStray(seconds: number): Promise<void> {
-  const info = await stopStray(seconds).finally(holdKeepAlive(AFTERWARDS));
-  if (!info.id) return emit('unsent-changed');
-  const { payload, owner } = nativePayload(info.id, info.durationSec, info);
+export async function leaveStray(stray: RecordingSession): Promise<void> {
+  const info = await stopStray(stray);
+  if (!info.id || (stray.owner === UNKNOWN && isOwnerless(info.id))) return emit('unsent-changed');
+  const { payload, owner } = nativePayload(info.id, info.durationSec, info, originOf(info.id, stray));
   await uploadQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
 }
 

@@ -1,55 +1,73 @@
 import { emit } from '../../core';
-import { within } from '../../net';
-import { isOwnerless, latestNative, messageOf, nativeNote, pending } from '../../pipeline';
-import { injected } from '../../shell';
+import { newKey } from '../../net';
+import { isOwn, messageOf, nativeNote, recoverableRecordings, unendedNative, UNKNOWN } from '../../pipeline';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
-import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
-import { refuse, sendFinished } from './stopped';
+import { beginNative } from '../recording';
+import { save } from '../save';
+import { RecordingSession } from '../session';
+import { NativeCapture, newestRunning } from './native-capture';
+import { recordedSeconds } from './recorded-seconds';
+import { isRecorderBusy, shellRecorder, stopShell, type FinishedRecording } from './shell-recorder';
+import { recoverLater, refuse } from './stopped';
 
 // A stray recording runs in the shell without a session in this page: the shell has refused its end, or its page has ended.
 
-/** The length of the stray recording; null for none. */
-export async function strayLength(): Promise<number | null> {
-  if (isRecorderBusy()) return null;
-  if (shellRecorder.unended) return shellRecorder.unended.seconds();
-  const status = await shellStatus();
-  return isOpen(status) ? (status?.session?.durationSec ?? 0) : null;
+/** The id of the stray recording; "" when it is unknown. Some shells don't list a running one. */
+async function strayId(): Promise<string> {
+  const items = await recoverableRecordings();
+  const latest = unendedNative();
+  const state = items.find(({ id }) => id === latest)?.state;
+  return (state !== 'recording' && newestRunning(items)) || (state === 'ready' ? '' : latest);
 }
 
 /**
- * Ends the stray recording. When the shell neither names nor lists it, it is taken for the latest one with a note. One
- * without an owner gets no id, and so no upload: it may be another user's, and its row in the list asks.
+ * The session of the recording whose end was refused, or a new one for that of an ended page, with the key, owner and marks
+ * that this page has noted. Null when there is no stray recording, undefined when the shell doesn't answer.
  */
-export async function stopStray(seconds: number): Promise<FinishedRecording> {
-  const { unended } = shellRecorder;
-  const latest = latestNative();
-  const info = await stopShell(seconds);
-  if (!injected.has('listRecoverable')) return { ...info, id: info.id || (latest ?? '') };
-  return unended || !isOwnerless(info.id) ? info : { ...info, id: '' };
+export async function strayRecording(): Promise<RecordingSession | null | undefined> {
+  if (isRecorderBusy()) return null;
+  if (shellRecorder.unended) return shellRecorder.unended;
+  const seconds = await recordedSeconds();
+  if (typeof seconds !== 'number') return seconds;
+  const id = await strayId();
+  // This page may have started a recording meanwhile.
+  if (isRecorderBusy()) return null;
+  const { clientRef, owner, marks = [] } = nativeNote(id) ?? { clientRef: newKey(), owner: UNKNOWN };
+  const session = new RecordingSession(new NativeCapture(id), clientRef, owner, [...marks]);
+  session.correctClock(seconds);
+  return session;
 }
 
-/** Ends and uploads the stray recording. */
-export async function finishStray(seconds: number): Promise<void> {
-  // The button in the notification may be pressed twice.
-  if (shellRecorder.ending) return;
-  const { unended } = shellRecorder;
-  // Merging a long meeting takes minutes: a row shows it until then.
-  const nativeId = unended?.capture.nativeId ?? latestNative() ?? '';
-  const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
-  // The ended page has left its notification of a running recording.
-  const release = holdKeepAlive(AFTERWARDS);
+/** The last page or the system may have paused it. A recorder that isn't paused refuses this. */
+export const resume = ({ capture }: RecordingSession) => void capture.resume().catch(() => undefined);
+
+/** Ends a stray recording in the shell. The ended page has left its notification of a running recording. */
+export function stopStray(stray: RecordingSession): Promise<FinishedRecording> {
+  return stopShell(stray.seconds(), stray.capture.nativeId).finally(holdKeepAlive(AFTERWARDS));
+}
+
+/** Ends a stray recording and uploads it to its owner. One without a known owner gets a row that asks. */
+export async function endStray(stray: RecordingSession): Promise<void> {
+  if (stray.owner !== UNKNOWN) return save(stray);
   try {
-    const info = await within(longestMergeMs(seconds), stopStray(seconds), 'native gave no answer');
-    await unended?.captionsEnded;
-    if (shellRecorder.unended === unended) shellRecorder.unended = null;
-    // The shell may have ended a later recording, whose start got no answer.
-    const isUnended = !unended?.capture.nativeId || unended.capture.nativeId === info.id;
-    await sendFinished(info, isUnended ? unended : null);
+    await stopStray(stray);
+    recoverLater();
   } catch (error) {
     refuse('stop-fail', '失败', messageOf(error));
-  } finally {
-    removePlaceholder();
-    release();
-    emit('unsent-changed');
   }
+  emit('unsent-changed');
+}
+
+/**
+ * For a button of the shell's notification: makes the stray recording this page's, and returns true when the action can be
+ * carried out on it. "finish" is carried out here.
+ */
+export async function takeOverFor(action: string): Promise<boolean> {
+  const stray = await strayRecording();
+  if (stray && action === 'finish') void endStray(stray);
+  if (!stray || action === 'finish' || stray === shellRecorder.unended || !isOwn(stray.owner)) return false;
+  beginNative(stray);
+  // It may be paused.
+  await stray.recorder.check();
+  return true;
 }
