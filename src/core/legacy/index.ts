@@ -1,7 +1,7 @@
 import { fetchAhead } from '../../net/fetch-ahead';
 import type { Screen, Visit } from '../places/views';
 
-// Legacy surfaces are hidden by the page's styles; some installations display them with their own styles. A surface is
+// Legacy surfaces are hidden by the page's styles, and kept for scripts that address or display them. A surface is
 // fetched, drawn and updated only while it is displayed.
 
 export interface LegacySurface {
