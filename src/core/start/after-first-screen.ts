@@ -27,6 +27,7 @@ import { hasOverlay } from '../ui/overlay';
 import { shareToken } from '../ui/share-token';
 import { installSheet } from '../ui/sheet';
 import { checkForUpdate } from './update-check';
+import '../styles/hover.css';
 
 declare module '../app' {
   interface AppOperations {
