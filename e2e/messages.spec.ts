@@ -118,3 +118,15 @@ test('prefetching goes on after a short outage of the service', async ({ page, p
   await page.clock.fastForward(10_000);
   await fetched;
 });
+
+test('a prefetched screen is drawn together with the switch to it, without an empty frame', async ({ page, person }) => {
+  // Imported last.
+  const last = page.waitForRequest((request) => request.resourceType() === 'script' && request.url().includes('assets/report-sheet'));
+  await person.open();
+  await last;
+  const drawn = await page.evaluate(() => {
+    window.__kxNavigateTo('me');
+    return document.querySelector('.phone-view.active')?.textContent;
+  });
+  expect(drawn).toContain('录音设置');
+});

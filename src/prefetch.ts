@@ -1,4 +1,5 @@
 import { allViews, fetchAhead } from './core';
+import { prepare } from './core/places/navigation';
 
 /** Modules of sheets and dialogs. */
 const PARTS: (() => Promise<unknown>)[] = [
@@ -48,8 +49,8 @@ async function bring(address: string): Promise<string> {
 /** Imports screens and sheets while the page is idle, so that they open at once, also without a network. */
 export async function prefetchScreens(): Promise<void> {
   await bringFiles();
-  const screens = allViews().filter(({ legacy }) => !legacy).map(({ screen }) => screen);
-  for (const fetchPart of [...screens.filter((screen) => typeof screen === 'function'), ...PARTS]) {
+  const screens = allViews().filter(({ legacy }) => !legacy).map(({ screen }) => screen).filter((screen) => typeof screen === 'function');
+  for (const fetchPart of [...screens.map((screen) => () => prepare(screen)), ...PARTS]) {
     await whenIdle();
     await fetchAhead(fetchPart);
   }

@@ -145,24 +145,23 @@ export function drawAnew(): void {
   enter(here(), false);
 }
 
-/** Loaded screens. They draw synchronously, so that content of an earlier visit is never seen or tapped. */
+/** Loaded screens. They draw synchronously, so that neither an empty view nor content of an earlier visit is seen. */
 const ready = new Map<unknown, Screen>();
 
 async function beginVisit(screen: Screen | (() => Promise<Screen>), visit: Visit): Promise<void> {
   const { view, signal } = visit;
-  const found = 'enter' in screen ? screen : ready.get(screen) ?? await fetched(view, () => withOwn(screen));
-  if (!found) return;
-  ready.set(screen, found);
-  if (signal.aborted) return;
+  const found = 'enter' in screen ? screen : ready.get(screen) ?? await fetched(view, () => prepare(screen));
+  if (!found || signal.aborted) return;
   const entered = found.enter(visit);
   keepOnHeading(view);
   await entered;
 }
 
 /** Fetches a screen and waits for restored entries of `own`, which it may show. */
-async function withOwn(fetchScreen: () => Promise<Screen>): Promise<Screen> {
-  const [screen] = await Promise.all([fetchScreen(), fetchAhead(() => import('../../net/own-copy')).then((code) => code?.ownIsBack())]);
-  return screen;
+export async function prepare(screen: () => Promise<Screen>): Promise<Screen> {
+  const [found] = await Promise.all([screen(), fetchAhead(() => import('../../net/own-copy')).then((code) => code?.ownIsBack())]);
+  ready.set(screen, found);
+  return found;
 }
 
 /** Says that a screen can't be shown. */
