@@ -65,3 +65,28 @@ test('a change of the target language in the middle of a sentence loses no word'
   await expect(page.locator('.kx-stream-trg')).toHaveText('一二三四five six seven eight nine');
   await expect(page.locator('.kx-stream-trg')).toHaveAttribute('lang', 'en');
 });
+
+test('a loss of the captions’ connection alone costs no sentence, for interpretation hears them too', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, finalMs: 100, keeps: true });
+  await giveVoice(page);
+  let cut = () => Promise.resolve();
+  await page.routeWebSocket(/asr-stream/, (line) => {
+    if (speech.heard.some(({ path, frames }) => path === 'records/asr-stream' && frames.length > 0)) return void line.close();
+    line.connectToServer();
+    cut = () => line.close();
+  });
+  await person.open();
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  await page.getByRole('button', { name: '同传 · 关' }).tap();
+  await page.getByRole('button', { name: '中文' }).tap();
+  await captionsHear();
+  await speak(page, [1, 2]);
+  await expect(page.locator('.kx-stream-src')).toHaveText('one two');
+  await cut();
+  // The first sentences come while the captions still wait for their own recogniser.
+  for (const words of [[3, 4], [5, 6], [7, 8]]) {
+    await speak(page, words);
+    await keepSilent(page, 1500);
+  }
+  await expect(page.locator('.kx-stream-src')).toHaveText('one two three four five six seven eight');
+});

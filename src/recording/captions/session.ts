@@ -13,6 +13,9 @@ const LAST_WORDS_MS = 2500;
 /** After a result of the recogniser, text of other streams is refused for this long. */
 const RECENT_MS = 4000;
 
+/** Two recognisers may set different punctuation marks. */
+const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '');
+
 const asText = (facts: object) => Object.entries(facts).map(([name, value]) => `${name}=${value}`).join(' ');
 
 /** The captions of one recording. Closing them also closes their audio and socket, and stops all changes to the state. */
@@ -31,6 +34,8 @@ export class CaptionSession {
   private hasNoSound = false;
   private unavailable = false;
   private lastResultAt = performance.now();
+  /** Sentences that another stream has offered since the recogniser's last final text, which may never come to them. */
+  private offered = '';
 
   constructor(private readonly state: CaptionState) {
     this.signal.addEventListener('abort', () => this.capture.abort(), { once: true });
@@ -72,10 +77,14 @@ export class CaptionSession {
 
   /** Takes text that live interpretation has recognised, while the captions' own recogniser is silent. */
   accept(text: string, final: boolean): boolean {
-    if (this.capture.signal.aborted || !text || performance.now() - this.lastResultAt <= RECENT_MS) return false;
-    const repeated = final && this.state.finalText.endsWith(text);
-    this.take(repeated ? '' : text, final);
-    if (final && !repeated) this.speech?.forget();
+    if (this.capture.signal.aborted || !text) return false;
+    const isSilent = performance.now() - this.lastResultAt > RECENT_MS;
+    const repeated = final && lettersOf(this.state.finalText).endsWith(lettersOf(text));
+    const all = odJoinSeg(this.offered, repeated ? '' : text);
+    if (final) this.offered = isSilent ? '' : all;
+    if (!isSilent) return false;
+    this.take(all, final);
+    if (final && all) this.speech?.forget();
     return true;
   }
 
@@ -101,6 +110,7 @@ export class CaptionSession {
     this.speech = new SpeechSocket({ sampleRate }, {
       onSource: (text, final) => {
         this.lastResultAt = performance.now();
+        if (final) this.offered = '';
         this.take(text, final);
       },
       onComplaint: (message) => this.failed('rt_ws_err', message.slice(0, 120)),
