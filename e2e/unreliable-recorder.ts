@@ -19,7 +19,7 @@ declare global {
       sessions(): { [id: string]: Session };
       /** Ends all the faults. */
       behave(): void;
-      /** Pauses, resumes or ends the recording unasked, or sends a warning. */
+      /** Pauses, resumes or ends the recording unasked, goes on under another id, or sends a warning. */
       surprise(): void;
     };
   }
@@ -89,14 +89,18 @@ export function installUnreliableRecorder(seed: number): void {
     return without(infoOf(id));
   };
 
+  const begin = (owner: string) => {
+    stored.running = `shell-${Object.keys(stored.sessions).length}`;
+    stored.sessions[stored.running] = { state: 'recording', seconds: 0, changedAt: Date.now(), owner };
+    save();
+  };
+
   const recorder: InjectedBridge = {
     startRecording() {
       const { id: owner } = JSON.parse(localStorage.getItem('kestro_user') ?? '{}') as { id: string };
       return answer(() => {
         if (stored.running || isSaving()) throw new Error('busy');
-        stored.running = `shell-${Object.keys(stored.sessions).length}`;
-        stored.sessions[stored.running] = { state: 'recording', seconds: 0, changedAt: Date.now(), owner };
-        save();
+        begin(owner);
         return { id: stored.running };
       });
     },
@@ -172,6 +176,11 @@ export function installUnreliableRecorder(seed: number): void {
       const dice = random();
       if (dice < 0.4) turnTo(current()?.state === 'paused' ? 'recording' : 'paused');
       else if (dice < 0.5) turnTo('interrupted');
+      else if (dice < 0.65 && current()) {
+        const { owner } = current()!;
+        turnTo('interrupted');
+        begin(owner);
+      }
       else window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code: 'AUDIO_FOCUS_LOST', message: '来电' } }));
     },
   };

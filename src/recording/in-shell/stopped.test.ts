@@ -9,6 +9,7 @@ import { finishUnended } from './finish-unended';
 import { NativeCapture } from './native-capture';
 import { uploadNative } from './native-upload';
 import { shellRecorder } from './shell-recorder';
+import { recoverFromShell } from './shell-recovery';
 import { leaveStray } from './stray-check';
 import { sendNativeRecording } from './stopped';
 import { endStray, strayRecording } from './stray';
@@ -176,6 +177,34 @@ test('when a late answer ends the next recording, both are still uploaded with t
   await sending;
   await sendNativeRecording(second);
   expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual([['take 0', first], ['take 1', second]]);
+});
+
+test('when the shell goes on under another id, both parts are uploaded, each under its own key', async () => {
+  define({ _uploadNative: uploadNative, loadList: async () => undefined, setActive: async () => undefined });
+  saveTokens({ access: 'token' });
+  // For the message about the recovered part.
+  document.body.classList.add('phone-screen');
+  const sent: string[][] = [];
+  const items: RecoverableSession[] = [{ id: 'first', state: 'recording', durationSec: 60 }];
+  window.KestroNative = {
+    startRecording: async () => ({ id: 'first' }),
+    async stopRecording() {
+      items[0]!.state = 'interrupted';
+      return { id: 'second', durationSec: 60 };
+    },
+    getRecordingStatus: async () => ({ recording: false, paused: false }),
+    listRecoverable: async () => ({ items }),
+    recoverRecording: async (id) => ({ id, durationSec: 60 }),
+    async uploadRecording(id, _url, _headers, { client_ref }) {
+      sent.push([id, client_ref!]);
+      return { ok: true, status: 200, body: `{"ok":true,"data":{"id":"record of ${id}"}}` };
+    },
+  };
+  const session = new RecordingSession(await NativeCapture.open(), 'ref');
+  noteSession(session);
+  await sendNativeRecording(session);
+  await recoverFromShell();
+  expect(sent).toEqual([['second', expect.not.stringMatching('ref')], ['first', 'ref']]);
 });
 
 test('finishing a recording whose end was refused doesn’t end one that is just starting', async () => {
