@@ -333,6 +333,26 @@ test('a mail that may already be on its way can be refused neither on its own pa
   expect(refused).toEqual([`appr_${drafts}`]);
 });
 
+test('mails that are approved one after another don’t wait for each other: all go out, also when the app is closed', async ({
+  page, person, site, context,
+}) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  const subjects = ['报价', '合同', '样品'];
+  for (const subject of subjects) drafted(account, 'a', subject);
+  await person.open();
+  const other = await openSecondTab(page);
+  const line = gate();
+  let approvals = 0;
+  context.on('request', (request) => (approvals += request.url().endsWith('/approve') ? 1 : 0));
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened });
+  for (const subject of subjects) await card(other, subject).getByRole('button', { name: '确认发送' }).dispatchEvent('click');
+  await expect.poll(() => approvals).toBe(3);
+  await other.close();
+  line.open();
+  await expect.poll(() => workOf(account).sent.length).toBe(3);
+});
+
 test('a mail is sent at once while an earlier read of the drafts hangs', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
@@ -394,13 +414,16 @@ test('after signing out, no outcome of an approval is shown, and an approval tha
   page, person, site,
 }) => {
   person.has({ id: 'a', title: '客户会' });
-  for (const subject of ['报价', '合同']) drafted(site.service.store.account(person.phone), 'a', subject);
+  const account = site.service.store.account(person.phone);
+  // One run has drafted two mails about the same matter. They are decided on one after the other.
+  drafted(account, 'a', '报价', 2);
+  const copy = workOf(account).runs.pop()!;
+  workOf(account).runs[0]!.pending_approvals!.push(...copy.pending_approvals!);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   const line = gate();
   const isUnderWay = site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened }).hit;
-  // The second approval waits for the first.
-  for (const subject of ['报价', '合同']) await card(page, subject).getByRole('button', { name: '确认发送' }).tap();
+  for (const index of [0, 1]) await page.getByRole('button', { name: /^确认发送/ }).nth(index).dispatchEvent('click');
   await isUnderWay;
   const texts = await page.evaluateHandle(async () => {
     await window.KestroAuth.logout();

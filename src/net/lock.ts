@@ -1,9 +1,13 @@
 /**
- * Runs `step` while holding a lock that all open pages share. With `ifFree` it doesn't wait: `step` gets false when another
+ * Runs `step` while holding a lock that all open pages share. With `ifAvailable` it doesn't wait: `step` gets false when another
  * page has the lock. Older phones, and pages without HTTPS, have no locks: `step` then runs at once.
  */
-export async function withLock<Result>(name: string, step: (isOurs: boolean) => Result | Promise<Result>, ifFree = false): Promise<Result> {
-  return navigator.locks ? navigator.locks.request(name, { ifAvailable: ifFree }, (lock) => step(lock !== null)) : step(true);
+export async function withLock<Result>(
+  name: string,
+  step: (isOurs: boolean) => Result | Promise<Result>,
+  options: LockOptions = {},
+): Promise<Result> {
+  return navigator.locks ? navigator.locks.request(name, options, (lock) => step(lock !== null)) : step(true);
 }
 
 export interface Hold {
@@ -21,7 +25,7 @@ export function holdLock(name: string, ifFree?: boolean): Hold {
     withLock(name, (isOurs) => {
       resolve(isOurs);
       return isOurs ? released : undefined;
-    }, ifFree).catch(reject);
+    }, { ifAvailable: ifFree }).catch(reject);
   });
   return { acquired, released, release };
 }

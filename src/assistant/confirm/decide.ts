@@ -62,13 +62,18 @@ function refreshDrafts(recordId: string): void {
   void recordings.refresh(recordId);
 }
 
-/** Serialises the decisions of all open windows. The second one finds the draft decided, and can't report its own text as sent. */
-function decideInTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<Result> {
+/**
+ * Serialises the decisions of all open windows about one action, by its deed: the second one finds the draft decided, and can't
+ * report its own text as sent. Without a deed, no other decision of the recording is made meanwhile.
+ */
+function decideInTurn<Result>(recordId: string, step: () => Promise<Result>, deed?: string): Promise<Result> {
   const signal = userSignal();
-  return withLock(`kx-approvals-${recordId}`, () => {
+  const all = `kx-approvals-${recordId}`;
+  const run = () => {
     signal.throwIfAborted();
     return step();
-  });
+  };
+  return deed ? withLock(all, () => withLock(`${all} ${deed}`, run), { mode: 'shared' }) : withLock(all, run);
 }
 
 /** Shown as a toast, not as a problem on the card: the card is gone, or shows the state itself. */
@@ -88,7 +93,7 @@ export async function decide(recordId: string, group: ApprovalGroup, approved: b
   const end = beginWork();
   setAttempt(id, { approved });
   try {
-    await decideInTurn(recordId, () => sendDecision(recordId, group, approved, text));
+    await decideInTurn(recordId, () => sendDecision(recordId, group, approved, text), deedOf(group));
     const decision = await awaitOutcome(recordId, id);
     setAttempt(id);
     refreshDrafts(recordId);

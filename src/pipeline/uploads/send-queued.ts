@@ -133,7 +133,7 @@ function withUploadLock(listed: QueuedUpload, send: (item: QueuedUpload) => Prom
     // The recording is just being ended: the recorder uploads it.
     if (item.type === 'native' && item.payload.id in pending.claimedNativeIds()) return 'skipped';
     return send(item);
-  }, true).catch(() => {
+  }, { ifAvailable: true }).catch(() => {
     // The upload was cancelled, perhaps in another page, which has taken the lock.
     endSending(id);
     return 'failed';

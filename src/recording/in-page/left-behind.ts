@@ -28,7 +28,9 @@ export async function takeLeftBehind(smallest: number, take: Take): Promise<numb
       await remove(id);
     };
     // One unreadable recording must not hold up the others.
-    withLock(lockOf(id), (isFree) => (isFree ? takeUp() : undefined), true).catch(reportError).finally(() => answer(false));
+    withLock(lockOf(id), (isFree) => (isFree ? takeUp() : undefined), { ifAvailable: true })
+      .catch(reportError)
+      .finally(() => answer(false));
   })));
   return taken.filter((isTaken) => isTaken).length;
 }

@@ -15,7 +15,7 @@ export async function warnOfLostRecordings(): Promise<void> {
       noteUnsaved(id);
       // The page may have ended after the upload, but before it deleted the note.
       if (!listedUnder(id) && !(await uploadQueue.holds(id))) lost.push(unsaved);
-    }, true);
+    }, { ifAvailable: true });
   }
   if (lost.length > 0) showError('sound-lost', { subOverride: lost.map(textOf).join('') });
 }
