@@ -560,6 +560,8 @@ test('drafting whose connection broke is shown as under way, also after a reload
   await card(page, '发报价').getByRole('button', { name: '确认发送' }).tap();
   const handled = page.getByText('AI 跑过了，没有需要二次确认的重要操作');
   await expect(handled).toBeVisible();
+  // The run goes on after its only mail was approved: that is no drafting.
+  runs[0]!.status = 'running';
   await page.reload();
   await expect(handled).toBeVisible();
 

@@ -1,7 +1,7 @@
 import { emit, latest, on, parseTime, type Recording } from '../../core';
 import { hasOwnText } from '../../core/drafts/draft';
 import { isOpen, mayChange, type Decision } from '../../core/drafts/decision';
-import { decisionsOn } from '../../core/drafts/stored-decisions';
+import { decisionsOn, draftId } from '../../core/drafts/stored-decisions';
 import { onReturn } from '../../core/moments/on-return';
 import { typed } from '../../core/ui/typed';
 import { API, listOf, read, whenUserLeaves } from '../../net';
@@ -42,13 +42,17 @@ export const groups = (): ApprovalGroup[] => offeredGroups(shown.recordId, shown
 /** A run that takes longer is taken for dead. */
 const MOST_WORK_MS = 5 * 60_000;
 
-/** Whether drafts may still come from a run that this page doesn't follow: one of the chat, or one begun before a reload. */
-export function isStillDrafting(): boolean {
+const decisions = () => decisionsOn(shown.recordId);
+
+/** Runs that this page doesn't follow, and that may still draft: those of the chat, or begun before a reload. */
+function runsAtWork(): AgentRun[] {
   const isRecent = ({ created_at }: AgentRun) => Math.abs(Date.now() - (parseTime(created_at)?.getTime() ?? 0)) < MOST_WORK_MS;
-  return shown.runs.some((run) => isAtWork(run) && isRecent(run)) && groups().length === 0;
+  return groups().length === 0 ? shown.runs.filter((run) => isAtWork(run) && isRecent(run)) : [];
 }
 
-const decisions = () => decisionsOn(shown.recordId);
+/** Whether first drafts are being written. A run also goes on after the user has decided on its drafts, to finish its work. */
+export const isStillDrafting = (): boolean =>
+  runsAtWork().some((run) => !decisions().some(({ id }) => id.startsWith(draftId(run.id, ''))));
 
 const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => mayChange(decision, Date.now()) && !decision.isCopy);
 
@@ -108,7 +112,7 @@ export function followOutcomes(signal: AbortSignal): void {
   // Each look waits for the one before: on a slow connection, it would make its reply outdated.
   const lookAgain = async () => {
     if (signal.aborted) return;
-    if (isStillDrafting() || isAwaitingOutcome()) await look();
+    if (runsAtWork().length > 0 || isAwaitingOutcome()) await look();
     setTimeout(lookAgain, LOOK_AGAIN_MS);
   };
   setTimeout(lookAgain, LOOK_AGAIN_MS);
