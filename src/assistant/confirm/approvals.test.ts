@@ -28,10 +28,12 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-/** Moves the fake clock until the decision has its outcome. */
-async function decideFirst(approved: boolean): Promise<boolean> {
+const decideFirst = (approved: boolean) => outcomeOf(decideHere(groups()[0]!, approved));
+
+/** Moves the fake clock until a decision has its outcome. */
+async function outcomeOf(decision: Promise<boolean>): Promise<boolean> {
   const settled = vi.fn();
-  void decideHere(groups()[0]!, approved).then(settled);
+  void decision.then(settled);
   while (settled.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(500);
   return settled.mock.calls[0]![0] as boolean;
 }
@@ -143,10 +145,12 @@ test.each([
   answer = () => Response.json({ ok: false, error: { code: 'BUSY', message } }, { status });
   runs = [mail(`m${status}`)];
   await load('r');
-  void decideHere(groups()[0]!, true);
+  const decision = decideHere(groups()[0]!, true);
   await vi.waitFor(() => expect(decisionsOn('r')).toMatchObject([{ decision: { state: 'unknown', approved: true } }]));
   await refuseAll('r', groups());
   expect([service.to('approve').length, service.to('approve-bulk')]).toEqual([1, []]);
+  // It was not sent: the user reads the service's reason.
+  expect([await outcomeOf(decision), App._lastApproveError]).toEqual([false, `操作失败：${message}。`]);
 });
 
 test('decisions on drafts that an earlier version has stored still count', async () => {

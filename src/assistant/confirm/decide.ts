@@ -23,6 +23,7 @@ export const isLocked = (recordId: string, id: string): boolean => isBeingDecide
 const STILL_WORKING = '上一次操作可能还在处理，请一分钟后再试';
 const HANDLED = '这条已经处理过了';
 const GONE = '该草稿已处理或已过期';
+const LOST = '网络异常';
 
 export function offeredGroups(recordId: string, actions: PendingDraft[][]): ApprovalGroup[] {
   const open = actions.map((drafts) => drafts.filter((draft) => isOffered(recordId, idOf(draft)))).filter(({ length }) => length > 0);
@@ -51,8 +52,9 @@ function resendRefusals(recordId: string, drafts: PendingDraft[]): void {
 function reportOutcome(recordId: string, { id, before, now }: Outcome): void {
   // An attempt under way reports its own outcome.
   if (before.isCopy || isBeingDecided(id) || isOpen(now)) return;
-  if (!now) return showFailure(recordId, id, before.subject, { approved: before.approved, problem: '操作失败：网络异常。', mayRetry: true });
-  toastAbout(recordId, before.subject, now.state === 'gone' ? GONE : HANDLED, false);
+  const { subject, approved, reason = LOST } = before;
+  if (!now) return showFailure(recordId, id, subject, { approved, problem: `操作失败：${reason}。`, mayRetry: true });
+  toastAbout(recordId, subject, now.state === 'gone' ? GONE : HANDLED, false);
   refreshDrafts(recordId);
 }
 
@@ -145,16 +147,14 @@ async function sendDecision(recordId: string, group: ApprovalGroup, approved: bo
     noteAnswer('yes', commit?.sent_artifact ? { hasMade: true } : {});
   } catch (error) {
     signal.throwIfAborted();
-    const isRefused = error instanceof ServiceError && error.isRefusal;
-    // The gateway gave up waiting, but the service may still be working on the decision.
-    if (!isRefused || error.status === 502 || error.status === 504) return noteAnswer('lost');
+    if (!(error instanceof ServiceError && error.isRefusal)) return noteAnswer('lost');
+    // The gateway gave up waiting, or the service has something against the decision: it may still be working on one about this
+    // draft, perhaps on this very one, because browsers may send a request twice.
+    if ([409, 502, 504].includes(error.status)) return noteAnswer('lost', { reason: error.message || undefined });
     if (error.status === 404 || error.status === 410) return noteAnswer('over', { reason: error.message });
     noteAnswer('no');
     const waits = await readRuns(recordId).then((now) => waitingIn(now).some((draft) => idOf(draft) === id), () => true);
-    if (!waits) throw new Notice(reasonOf(error));
-    if (error.status !== 409) throw error;
-    // The service is working on a decision about this draft, perhaps on this very one: a browser may send a request twice.
-    storeDecision(recordId, id, { ...decision, state: 'unknown' });
+    throw waits ? error : new Notice(reasonOf(error));
   }
 }
 
@@ -168,6 +168,7 @@ const LOOK_AGAIN_MS = [...Array<number>(5).fill(1000), ...Array<number>(7).fill(
 async function awaitOutcome(recordId: string, id: string): Promise<Decision> {
   const signal = userSignal();
   const decision = () => decisionOn(recordId, id);
+  const { reason = LOST } = decision() ?? {};
   for (const pause of LOOK_AGAIN_MS) {
     if (!isOpen(decision())) break;
     await new Promise((resolve) => setTimeout(resolve, pause));
@@ -177,7 +178,7 @@ async function awaitOutcome(recordId: string, id: string): Promise<Decision> {
   const now = decision();
   if (now?.state === 'gone') throw new Notice(now.reason ?? GONE);
   if (isOpen(now)) throw new Notice('没有收到回复，请稍后再看');
-  if (!now) throw new ServiceError('never got there', 0);
+  if (!now) throw new ServiceError(reason, 0, 'UNSENT');
   if (now.isGuess) throw new Notice(HANDLED);
   return now;
 }

@@ -124,7 +124,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
   const about = [to, subject].filter(Boolean).join(' · ') || approval.tool_name;
   const yes = approval.risk === 'L2' ? '确认发送' : '确认';
   const label = (approved: boolean, text: TemplateResult | string) =>
-    (isBusy && (decision ?? attempt)?.approved === approved ? '处理中…' : text);
+    (isBusy && !decision?.reason && (decision ?? attempt)?.approved === approved ? '处理中…' : text);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${isBusy}>
     ${summaryOf(group)}
     ${duplicates.length ? merged(group) : nothing}
@@ -135,7 +135,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy}
         @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
-    ${decision?.state === 'unknown' ? html`<p class="hint">${told(`没有收到回复，正在确认是否已${decision.approved ? '发出' : '撤回'}…`)}</p>` : nothing}
+    ${decision?.state === 'unknown' ? html`<p class="hint">${told(doubtAbout(decision))}</p>` : nothing}
     ${attempt?.problem
       ? html`<p class="problem" role="alert">${attempt.problem}${attempt.mayRetry
           ? html`<button type="button" @click=${() => void decideHere(group, attempt.approved)}>重试</button>`
@@ -143,6 +143,10 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
       : nothing}
   </article>`;
 }
+
+/** Why a decision is still open. */
+const doubtAbout = ({ approved, reason }: Decision) =>
+  (reason ? `${reason}。一分钟后可以修改或重试` : `没有收到回复，正在确认是否已${approved ? '发出' : '撤回'}…`);
 
 /** What became of a draft whose text is left over. A user who takes a sent mail for lost would send it again by hand. */
 function fateOf({ state, isGuess, reason }: Decision): string {

@@ -16,7 +16,7 @@ export interface Decision {
    * and some services don't list a draft while they try to send it.
    */
   isGuess?: true;
-  /** Why the draft is gone, as the service words it. */
+  /** Why the draft is gone, or may not have been carried out, as the service words it. */
   reason?: string;
   /** The approved action has written a document. */
   hasMade?: boolean;
