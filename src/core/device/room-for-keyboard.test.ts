@@ -7,11 +7,13 @@ import { makeRoomForKeyboard } from './room-for-keyboard';
 
 const KEYBOARD_PX = 336;
 
-test('page and sheets end above the keyboard; a zoomed page stays as it is', () => {
+test('page and sheets end above the keyboard and show the focused field; a zoomed page stays as it is', () => {
   render(
     html`<main></main>
       <div class="overlay sheet-mask" data-kx-overlay>
-        <div class="sheet" style="animation: none"><p style="height: 2000px"></p></div>
+        <div class="sheet" style="animation: none">
+          <div class="sheet-body"><p style="height: 600px"></p><textarea></textarea><p style="height: 2000px"></p></div>
+        </div>
       </div>`,
     document.body,
   );
@@ -25,8 +27,10 @@ test('page and sheets end above the keyboard; a zoomed page stays as it is', () 
     return ['main', '.sheet'].map((selector) => $(selector)!.getBoundingClientRect().bottom);
   };
   const above = innerHeight - KEYBOARD_PX;
+  $('textarea')!.focus({ preventScroll: true });
   expect(ends(above)).toEqual([above, above]);
   expect($('.sheet')!.getBoundingClientRect().top).toBeGreaterThan(0);
+  expect($('textarea')!.getBoundingClientRect().bottom).toBeLessThan(above);
   expect(ends(above, 2)).toEqual([innerHeight, innerHeight]);
   expect(ends(innerHeight - 60)).toEqual([innerHeight, innerHeight]);
 });

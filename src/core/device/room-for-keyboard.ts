@@ -10,7 +10,11 @@ export function makeRoomForKeyboard(): void {
     const covered = visible.scale > 1 ? 0 : Math.round(root.clientHeight - visible.height);
     const isOpen = covered > LOWEST_PX;
     root.style.setProperty('--keyboard', isOpen ? `${covered}px` : '0px');
-    // The browser has scrolled the page to show the field, which now fits.
-    if (isOpen) scrollTo(0, 0);
+    // The phone's rounded edge is below the keyboard.
+    root.style.setProperty('--od-safe-bottom', isOpen ? '0px' : '');
+    if (!isOpen) return;
+    // The browser has scrolled the page to show the field. Now the page fits, but the field may be below the end of a pane.
+    scrollTo(0, 0);
+    document.activeElement?.scrollIntoView({ block: 'nearest' });
   });
 }
