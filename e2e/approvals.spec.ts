@@ -711,8 +711,8 @@ test('random decisions in two tabs, lost requests and a slow mail server: each m
     await frames(tab, roll(4) * 2);
   }
   site.service.faults.clear();
-  await waitAMinute();
   for (const all of answered) await all();
+  await waitAMinute();
   console.log(`80 steps: ${JSON.stringify(done)}; ${sent.length} mails went out`);
   expect(sent.length).toBeGreaterThan(5);
   const actions = sent.map(({ subject }) => subject.replace(/^关于/, ''));
