@@ -346,9 +346,13 @@ test('a voice note of the card becomes one todo, even if a reply is lost, and a 
   await page.evaluate(() => window.__kx_app._switchTo('chat'));
   await question.fill('谁来做：');
   await page.evaluate(() => window.__kx_app._switchTo('rec'));
+  // The list has only the beginning of a long text. On a slow connection, the question waits for the rest.
+  const transcript = note.transcript!.padEnd(500, '还有一句。');
+  Object.assign(site.service.store.account(person.phone).records.at(-1)!.final, { transcript });
+  site.service.faults.add({ path: `records/${note.id}`, method: 'GET', delayMs: 1000 });
   await more.tap();
   await page.getByRole('button', { name: '问 AI' }).tap();
-  await expect(question).toHaveValue(`谁来做： ${note.transcript}`);
+  await expect(question).toHaveValue(`谁来做： ${transcript}`);
 });
 
 test('after a change of user, older recordings of the card are uploaded only on request', async ({ page, person, site }) => {

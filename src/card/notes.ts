@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, beginningOf, icon, kxConfirmDialog, navigateTo, recordings, reprocess, type IconName, type Recording } from '../core';
+import { $, beginningOf, icon, kxConfirmDialog, navigateTo, recordings, reprocess, withLoaderBar, type IconName, type Recording } from '../core';
 import { openSheet } from '../core/ui/sheet';
 import { beginSound } from '../core/media';
 import { readWhole } from '../core/service-data/read-whole';
@@ -8,6 +8,7 @@ import { alertUser } from '../core/ui/alert-user';
 import { nameInRecord } from '../core/todos';
 import { showNotes } from '../library';
 import { API, read, send } from '../net';
+import { within } from '../net/within';
 import { injected, whenAvailable } from '../shell';
 import { card } from './state';
 import './notes.css';
@@ -77,6 +78,9 @@ async function makeTodo(id: string): Promise<void> {
   }
 }
 
+/** The longest time that a question waits for the text of its note. Without it, the beginning has to do. */
+const MOST_WAIT_MS = 5000;
+
 function openMenu(id: string): void {
   let record = recordings.get(id);
   // The list has the beginning of the text.
@@ -92,13 +96,21 @@ function openMenu(id: string): void {
   const menu = () => html`<p class="kx-rl-nm-text" data-note-full>${heading}</p>
     ${item('todo', 'check', '转待办', () => (sheet.close(), makeTodo(id)))}
     ${item('cal', 'clock', '加入日程', () => (sheet.close(), addToCalendar(text)))}
-    ${item('ai', 'spark', '问 AI', () => (sheet.close(), askAbout(text)))}
+    ${item('ai', 'spark', '问 AI', ask)}
     ${item('play', 'play', player.paused ? '播放' : '播放中…', play)}
     ${item('summary', 'document', isSummarising ? '生成中…' : '生成纪要', summarise, isSummarising)}
     ${item('del', 'trash', '删除', remove)}`;
 
   const paint = () => sheet.signal.aborted || sheet.update(menu());
   player.onplay = player.onpause = paint;
+
+  const ask = async () => {
+    await withLoaderBar('正在读取', within(MOST_WAIT_MS, whole)).catch(() => undefined);
+    // The user has closed the menu meanwhile.
+    if (sheet.signal.aborted) return;
+    sheet.close();
+    askAbout(text);
+  };
 
   const play = async () => {
     if (!player.paused) return;
@@ -137,7 +149,7 @@ function openMenu(id: string): void {
   });
 
   const sheet = openSheet({ name: 'note', title: '闪念', onClose: () => player.pause() }, menu());
-  void read<Recording>(API.record(id), { signal: sheet.signal }).then(
+  const whole = read<Recording>(API.record(id), { signal: sheet.signal }).then(
     (answer) => {
       record = answer;
       text = heading = textOf(answer);
