@@ -1,5 +1,5 @@
 import { isKestroApi, withApiBase } from './api-base';
-import { isAuthEndpoint } from './request';
+import { endChange, isAuthEndpoint } from './request';
 import { ensureFreshToken } from './session/renewal';
 import { APP_KEY } from './settings';
 import { loadTokens } from './session/tokens';
@@ -37,6 +37,8 @@ export function patchRequestObject(): void {
     const request = opened.get(this);
     if (!request || !isKestroApi(request.url) || isAuthEndpoint(request.url)) return send.call(this, body);
     request.waiting = true;
+    // Before `load`, whose listeners may read the list.
+    this.addEventListener('readystatechange', () => this.readyState === XMLHttpRequest.DONE && endChange());
     void ensureFreshToken()
       .then(() => loadTokens().access, () => null)
       .then((access) => {

@@ -163,13 +163,25 @@ test('a read of the next user doesn’t share the reply to the previous one', as
   expect(await Promise.all([earlier, next])).toEqual(['Bearer token', 'Bearer next']);
 });
 
-test('a read after a change doesn’t share the reply to one from before it', async () => {
+/** Simulates an upload that has ended. */
+function upload(): void {
+  const request = new XMLHttpRequest();
+  request.open('POST', path);
+  request.send();
+  Object.defineProperty(request, 'readyState', { value: XMLHttpRequest.DONE });
+  request.dispatchEvent(new Event('readystatechange'));
+}
+
+test.each([
+  ['a change', () => patchedFetch(path, { method: 'POST' })],
+  ['an upload', upload],
+])('a read after %s doesn’t share the reply to one from before it', async (_, change) => {
   const late: ((response: Response) => void)[] = [];
   service.answer = ({ method }) => (method === 'GET' ? new Promise((answer) => late.push(answer)) : Response.json({ ok: true }));
   const read = async () => (await patchedFetch(path)).text();
   const before = read();
   await vi.waitFor(() => expect(late).toHaveLength(1));
-  await patchedFetch(path, { method: 'POST' });
+  await change();
   const after = [read(), read()];
   await vi.waitFor(() => expect(late).toHaveLength(2));
   late[0]!(new Response('old'));

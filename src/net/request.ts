@@ -19,8 +19,7 @@ export async function patchedFetch(input: Input, init: KestroInit = {}): Promise
       return coalesceGet(`${loadTokens().access} ${url}`, () => sendKestroApi(target, init));
     return sendKestroApi(target, init);
   }
-  // Reads begun before this change may return the old state: later reads must not share them.
-  return sendKestroApi(target, init).finally(() => inflightGets.clear());
+  return sendKestroApi(target, init).finally(endChange);
 }
 
 function addressed(input: Input): Input {
@@ -69,6 +68,9 @@ function withAppKey(input: Input, init: KestroInit): KestroInit & { headers: Hea
 
 // Simultaneous reads of one address share one request. The key has the access token, so users never share one.
 const inflightGets = new Map<string, Promise<Response>>();
+
+/** Call it at the end of each change. Reads begun before it may return the old state: later reads must not share them. */
+export const endChange = () => inflightGets.clear();
 
 async function coalesceGet(key: string, run: () => Promise<Response>): Promise<Response> {
   let shared = inflightGets.get(key);
