@@ -310,12 +310,18 @@ test('inside the shell, five quick taps into the top left corner show its diagno
   // On the list of recordings, a button is in that corner.
   await page.getByRole('button', { name: '我的' }).tap();
   await expect.poll(() => page.evaluate(activeView)).toBe('me');
-  // The back button is in that corner: taps elsewhere in between reset the count.
+  // Taps elsewhere in between reset the count.
   for (const x of [20, 20, 20, 200, 20, 20, 20, 200]) await page.touchscreen.tap(x, 20);
   expect(await page.evaluate(activeView)).toBe('me');
   expect(said).toEqual([]);
   for (let tap = 0; tap < 5; tap++) await page.touchscreen.tap(20, 20);
   await expect.poll(() => said).toEqual([expect.stringContaining('KestroNative methods: vibrate')]);
+  // On other screens, the back button is in that corner.
+  await page.evaluate(() => window.__kxNavigateTo('vocab'));
+  await expect.poll(() => page.evaluate(activeView)).toBe('vocab');
+  for (const x of [200, 20, 20, 20, 20, 20, 20]) await page.touchscreen.tap(x, 20);
+  await expect.poll(() => page.evaluate(activeView)).toBe('me');
+  expect(said).toHaveLength(1);
 });
 
 test('the browser’s back button closes an overlay before it leaves the view or the app', async ({ page, person }) => {

@@ -23,17 +23,18 @@ export function showVersionBadge(): void {
   let taps = 0;
   let timer = 0;
   // On the window, because the corner has no control of its own.
-  addEventListener('click', ({ clientX, clientY, detail }) => {
+  addEventListener('click', ({ clientX, clientY, detail, target }) => {
     // Clicks by keyboard or script have no position.
     if (detail === 0) return;
     const { left, right, top, bottom } = badge.getBoundingClientRect();
     clearTimeout(timer);
     if (clientX < left - REACH_PX || clientX > right + REACH_PX || clientY < top - REACH_PX || clientY > bottom + REACH_PX) {
-      // The back button is in the same corner: taps elsewhere in between reset the count.
       taps = 0;
       return;
     }
     timer = window.setTimeout(() => (taps = 0), PAUSE_MS);
+    // The back button is in the same corner. Who taps it may go on tapping when it is gone: nothing counts until a pause.
+    if ((target as Element).closest('button')) taps = -Infinity;
     if (++taps < TAPS) return;
     taps = 0;
     alert(diagnostics());
