@@ -115,12 +115,13 @@ test('a screen that throws an error while it is drawn, or later while it loads, 
   // The first visit throws while the screen is drawn, the second one while it loads, the third one works.
   await page.route(/\/records-[\w-]{8}\.js/, (route) => route.fulfill({
     contentType: 'text/javascript',
-    body: `const told = ['', '加载中…', '三条记录'];
+    body: `const told = ['', '正在生成…', '三条记录'];
       const line = document.createElement('p');
       line.role = 'status';
       export function enter({ view }) {
         line.textContent = told.shift();
         if (!line.textContent) throw new Error('broken');
+        line.toggleAttribute('data-awaited', told.length > 0);
         view.append(line);
         addEventListener('loading-fails', () => Promise.reject(new Error('broken')));
       }`,
@@ -138,7 +139,7 @@ test('a screen that throws an error while it is drawn, or later while it loads, 
   // The screen's own header, which has a back button, is missing too.
   await expect(page.getByRole('button', { name: '返回' })).toBeVisible();
   await retry.tap();
-  await expect(screen.getByText('加载中…')).toBeVisible();
+  await expect(screen.getByText('正在生成…')).toBeVisible();
   await page.evaluate(() => dispatchEvent(new Event('loading-fails')));
   await expect(notice).toBeVisible();
   await retry.tap();

@@ -3,6 +3,7 @@ import { icon, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
+import { awaited } from '../core/ui/state';
 import { API, listOf, loadItem, read, saveItem, ServiceError, whenUserLeaves } from '../net';
 import { openEvidence } from './evidence';
 import { scan } from './follow-up';
@@ -94,7 +95,7 @@ export function enter({ view, signal }: Visit): void {
   const load = async (anew = making.has(days)) => {
     const isNewest = newest.begin();
     const asked = anew ? makeAnew(days) : read<Report>(API.aggInsight(days), { retries: 2, signal });
-    content = () => html`<p class="state">${anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…'}</p>`;
+    content = () => awaited(anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…');
     paint();
     const next = await asked.then(
       (report) => (Object.keys(report).length ? () => reportView(report, followUps) : failed),

@@ -5,7 +5,7 @@ import { changeSubject } from '../core/places/place';
 import { dueDay } from '../core/todos';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
-import { unread } from '../core/ui/state';
+import { awaited, unread } from '../core/ui/state';
 import '../core/ui/chip-line.css';
 import { whenUserLeaves } from '../net';
 import './memory.css';
@@ -49,7 +49,7 @@ export function enter({ view, signal, of, returning }: Visit): void {
   const load = async () => {
     const name = nameNow(of);
     if (kept?.name === name) show(kept);
-    else paint(html`<p class="desk-none">加载中…</p>`, '聚合中…');
+    else paint(awaited(undefined, 'desk-none'), '聚合中…');
     try {
       const person = await readPerson(name, signal);
       // After a merge in the meantime, a request for the new name is under way.

@@ -7,6 +7,7 @@ import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
 import '../../core/ui/desk.css';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
+import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { askAloud } from '../chat/ask-aloud';
 import { onReturn } from '../../core/moments/on-return';
@@ -77,7 +78,7 @@ function feed(about: Briefing | undefined): TemplateResult {
   </div>`;
 }
 
-const LOADING = html`<p class="desk-none">加载中…</p>`;
+const LOADING = awaited(undefined, 'desk-none');
 
 /** Shown in place of an empty list, by the outcome of its reads. */
 const NO_MATTERS = {

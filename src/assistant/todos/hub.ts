@@ -8,6 +8,7 @@ import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { longList } from '../../core/lists/long-list';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
+import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { briefing } from '../briefing';
 import { onReturn } from '../../core/moments/on-return';
@@ -127,7 +128,7 @@ function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateRe
     if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) {
       return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
     }
-    return isLoading ? html`<p class="desk-none od-th-list">加载中…</p>` : failure(retry);
+    return isLoading ? awaited(undefined, 'desk-none od-th-list') : failure(retry);
   }
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });

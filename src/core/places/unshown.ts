@@ -1,4 +1,4 @@
-import { $$, viewElement } from '../dom';
+import { $, viewElement } from '../dom';
 import { drawAnew, showUnread } from './navigation';
 import { here } from './place';
 import { viewOf } from './views';
@@ -6,11 +6,9 @@ import { viewOf } from './views';
 /** Time for a screen to draw after an error. */
 const GRACE_MS = 1000;
 
-const isWaiting = (view: HTMLElement) => $$('p', view).some(({ innerText }) => innerText.trim() === '加载中…');
-
 /**
- * Offers a retry when an uncaught error has left the shown screen empty or at 加载中. Errors while drawing reach the window,
- * both at once and after data has been read.
+ * Offers a retry when an uncaught error has left the shown screen empty or at the placeholder of `awaited`. Errors while
+ * drawing reach the window, both at once and after data has been read.
  */
 export function watchForUnshown(): void {
   const look = () => {
@@ -19,7 +17,7 @@ export function watchForUnshown(): void {
     if (typeof viewOf(place.view)?.screen !== 'function') return;
     setTimeout(() => {
       const view = viewElement(place.view);
-      const isShown = view.innerText.trim() !== '' && !isWaiting(view);
+      const isShown = view.innerText.trim() !== '' && !$('[data-awaited]', view);
       if (here() === place && !isShown) showUnread(view, drawAnew, '这个页面没能显示');
     }, GRACE_MS);
   };

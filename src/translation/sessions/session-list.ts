@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtWhen, icon, latest, parseTime, type IconName } from '../../core';
 import { onReturn } from '../../core/moments/on-return';
-import { unread } from '../../core/ui/state';
+import { awaited, unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
 import { API, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
@@ -136,6 +136,6 @@ export function listState(list: SessionList, empty: unknown): TemplateResult | t
     const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';
     return unread(list.load, reason);
   }
-  if (!list.items) return html`<p class="od-foot">加载中…</p>`;
+  if (!list.items) return awaited(undefined, 'od-foot');
   return list.items.length === 0 ? html`<div class="state">${icon('document')}${empty}</div>` : nothing;
 }
