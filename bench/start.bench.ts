@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { gzipSync } from 'node:zlib';
 import type { Page } from '@playwright/test';
-import { expect, test } from '../e2e/site';
+import { test } from '../e2e/site';
 import { report } from './report';
 
 const RUNS = 25;
@@ -9,23 +9,28 @@ const COPY = 'dist/odalen/static-copy.html';
 test.afterAll(() => rmSync(COPY, { force: true }));
 
 declare global {
-  var firstRows: number;
+  var rowsPaintedAt: number | undefined;
 }
 
-/** Time of the first paint in ms, which has to include the visible rows. */
+const VISIBLE_ROWS = 13;
+
+/** Runs in the page: notes the end of the first frame with all visible rows. An earlier one may show the page without them. */
+function watchRows(visible: number): void {
+  requestAnimationFrame(() => {
+    if (document.querySelectorAll('.phone-rec-list .kx-rl-row').length < visible) watchRows(visible);
+    else setTimeout(() => (window.rowsPaintedAt = performance.now()));
+  });
+}
+
+/** Time until the visible rows are painted, in ms. */
 async function rowsPainted(page: Page, address: string): Promise<number> {
   // Leaves the previous page first, so that this isn't measured.
   await page.goto('/odalen/manifest.json');
   await page.goto(address, { waitUntil: 'commit' });
-  const { rows, ms } = await page.evaluate(async () => {
-    while (performance.getEntriesByName('first-contentful-paint').length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
-    return { rows: firstRows, ms: performance.getEntriesByName('first-contentful-paint')[0]!.startTime };
-  });
-  expect(rows).toBeGreaterThanOrEqual(13);
-  return ms;
+  return (await page.waitForFunction(() => rowsPaintedAt)).jsonValue() as Promise<number>;
 }
 
-/** Mean of the middle half. A median is too coarse, because browsers round these times to 4 ms. */
+/** Mean of the middle half. A median is too coarse, because frames come every 16 ms. */
 function typical(times: number[]): number {
   const middle = times.slice().sort((one, other) => one - other).slice(times.length / 4, (times.length * 3) / 4);
   return middle.reduce((sum, ms) => sum + ms, 0) / middle.length;
@@ -42,9 +47,7 @@ test('cached rows are there before any answer, nearly as early as in a static pa
   // A file of the site, because routed pages aren't cached.
   writeFileSync(COPY, markup);
   site.service.faults.add({ path: '*', delayMs: 1000 });
-  await page.addInitScript(() =>
-    requestAnimationFrame(() => (window.firstRows = document.querySelectorAll('.phone-rec-list .kx-rl-row').length)),
-  );
+  await page.addInitScript({ content: `${watchRows} watchRows(${VISIBLE_ROWS})` });
 
   const app: number[] = [];
   const copy: number[] = [];
