@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { silence } from '../local/service/silence';
 import { control, reach, record, recover, rows } from './recorder';
 import { refusal } from './refusal';
 import { expect, test } from './site';
@@ -366,7 +367,7 @@ test('the keyboard focus moves to a heading after Done in the list, and after de
   await expect(page.getByRole('heading', { name: '录音库' })).toBeFocused();
 });
 
-test('after Done, the new recording is in sight, also in a list that was scrolled or searched', async ({ page, person }) => {
+test('after Done or an import, the new recording is in sight, also in a list that was scrolled or searched', async ({ page, person }) => {
   person.has(...Array.from({ length: 30 }, (_, index) => ({ title: `会议 ${index}` })));
   await person.open();
   const newest = page.locator('.kx-rl-card').first().locator('.kx-rl-row, .kx-rl-task').first();
@@ -384,6 +385,14 @@ test('after Done, the new recording is in sight, also in a list that was scrolle
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
   await page.locator('#kxRecSticky').tap();
   await end();
+
+  await page.getByText('会议 25').scrollIntoViewIfNeeded();
+  const chooser = page.waitForEvent('filechooser');
+  await page.locator('#kx-import-audio-btn').tap();
+  await (await chooser).setFiles({ name: '访谈.wav', mimeType: 'audio/wav', buffer: silence(3) });
+  await page.getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect(newest).toContainText('访谈');
+  await expect(newest).toBeInViewport();
 });
 
 test('the second tap of a double tap on Done opens nothing', async ({ page, person, context }) => {

@@ -1,4 +1,4 @@
-import { App, toast } from '../core';
+import { App, emit, toast } from '../core';
 import { track } from '../core/telemetry/track';
 import { newKey, whenUserLeaves } from '../net';
 import type { StagedFile } from '../shell';
@@ -143,6 +143,7 @@ function confirm(): void {
     return task;
   });
   toast(tasks.length === 1 ? '已开始导入 · 正在转写' : `已开始导入 · ${tasks.length} 个文件`);
+  emit('import-begun');
   App._switchTo('rec');
   const native = tasks.filter((task) => task.native);
   if (native.length) void startInShell(native, wantsSummary);

@@ -6,6 +6,8 @@ import type { ImportTask } from './task';
 declare module '../core/events' {
   interface AppEvents {
     'imports-changed': void;
+    /** The user has confirmed an import. */
+    'import-begun': void;
   }
 }
 

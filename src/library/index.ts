@@ -73,6 +73,12 @@ function restoreScroll(): void {
   if (top !== undefined) queueMicrotask(() => ($('.phone-rec-list')!.scrollTop = top));
 }
 
+/** Shows the list from its beginning when it is entered next: the user looks for the new row there. */
+function wantNewest(): void {
+  currentSearch()?.close();
+  scrollTop = 0;
+}
+
 function onClick(event: MouseEvent): void {
   const target = event.target as Element;
   const row = target.closest<HTMLElement>('.kx-rl-row');
@@ -107,12 +113,8 @@ export function installLibrary(): void {
     drawn = '';
     forgetList();
   });
-  on('recording-changed', ({ recording }) => {
-    if (recording) return;
-    // The user looks for the new recording, which is listed first.
-    currentSearch()?.close();
-    scrollTop = 0;
-  });
+  on('recording-changed', ({ recording }) => recording || wantNewest());
+  on('import-begun', wantNewest);
   on('records-changed', ({ id }) => (id ? paint() : App._renderRecList()));
   // Sections and weekly count depend on the date.
   on('new-day', () => App._renderRecList());
