@@ -205,6 +205,28 @@ test.describe('the shell', () => {
     await expect(page.getByText('录音已经开始')).toBeVisible();
   });
 
+  test('is uploading a recording that the user deletes: it is deleted when it has arrived', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 2);
+    site.service.faults.add({ path: 'records', method: 'POST', times: 1, status: 502 });
+    await control(page, 'done').tap();
+    await expect(rows(page)).toContainText('等待上传');
+    await page.evaluate(async () => {
+      window.localShell.faults.uploadRecording = 'hang';
+      void window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id);
+    });
+    await rows(page).getByRole('button', { name: '管理' }).tap();
+    await page.getByRole('button', { name: '移出队列' }).tap();
+    await rows(page).getByRole('button', { name: '删除本机录音' }).tap();
+    await page.getByRole('button', { name: '确认删除' }).tap();
+    await expect(rows(page)).toHaveCount(0);
+    const deletion = page.waitForRequest((request) => request.method() === 'DELETE');
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await deletion;
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(0);
+    await expect(page.getByText('还没有录音')).toBeVisible();
+  });
+
   test('records for an ended page: closing the notice does not end a newer recording', async ({ page, person }) => {
     await page.addInitScript(() =>
       addEventListener('DOMContentLoaded', () => (window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":9}')),

@@ -27,6 +27,8 @@ export class UnreliablePhone {
   private isDiskFull = false;
   /** Recordings that were uploaded to another user who hadn't claimed them. */
   private unasked: string[] = [];
+  /** The shell's recordings that the user has deleted. */
+  private readonly deleted = new Set<string>();
 
   constructor(
     private readonly page: Page,
@@ -143,6 +145,21 @@ export class UnreliablePhone {
     this.expected.push({ name: `card-${name}`, owner: this.user });
   }
 
+  /** Deletes a recording of the shell that waits in the queue, often while it is being uploaded. */
+  async deleteWaiting(): Promise<void> {
+    const find = () => this.run(async () => (await window.__kxOfflineSummary()).items.find(({ nativeId }) => nativeId));
+    const item = await find();
+    if (!item) return;
+    await this.run((id) => void window.__kxRetryOffline(id), item.id);
+    await this.later(this.random(8));
+    if ((await find())?.id !== item.id) return;
+    this.deleted.add(item.nativeId);
+    await this.run(({ id, nativeId }) => {
+      void Promise.resolve(window.KestroNative!.discardRecording!(nativeId)).catch(() => undefined);
+      return window.__kxDeleteOffline(id);
+    }, item);
+  }
+
   async fillDisk(isFull: boolean): Promise<void> {
     this.isDiskFull = isFull;
     await this.run((value) => {
@@ -168,7 +185,11 @@ export class UnreliablePhone {
   async loseStorage(): Promise<void> {
     if (!(await this.isInShell())) return;
     this.expected.push(...(await this.recorded()));
-    for (const one of this.expected) one.isOwnerless ||= this.arrived(one.name).length === 0;
+    for (const one of this.expected) {
+      one.isOwnerless ||= this.arrived(one.name).length === 0;
+      // The page has also forgotten which ones were deleted.
+      one.mayBeLost ||= this.deleted.delete(one.name);
+    }
     // Otherwise the shell would restore the session.
     await this.signOut();
     await this.run(() => void Object.assign(window, { isKilled: true }));
@@ -212,6 +233,7 @@ export class UnreliablePhone {
       ['kill', () => this.kill()],
       ['lost storage', () => this.loseStorage()],
       ['line', () => this.spoilLine()],
+      ['delete', async () => (await this.isInShell()) && this.deleteWaiting()],
       ['next person', () => this.signIn(this.people.find((one) => one !== this.user)!)],
     ];
     const [name, act] = events[this.random(events.length)]!;
@@ -281,7 +303,8 @@ export class UnreliablePhone {
   async wrongUploads(): Promise<string[]> {
     return [...this.expected, ...(await this.recorded())].flatMap(({ name, owner, mayBeLost, isOwnerless }) => {
       const where = this.arrived(name);
-      const isRight = where.length === 0 ? mayBeLost : where.length === 1 && (isOwnerless || where[0] === owner);
+      const isAllowed = where.length === 0 ? mayBeLost : where.length === 1 && (isOwnerless || where[0] === owner);
+      const isRight = this.deleted.has(name) ? where.length === 0 : isAllowed;
       return isRight && !this.unasked.includes(name)
         ? []
         : [`${name} of ${owner} arrived at [${where.join()}]${this.unasked.includes(name) ? ' unasked' : ''}`];

@@ -133,6 +133,8 @@ export function installUnreliableRecorder(seed: number): void {
     uploadRecording: (id, url, headers, fields) => answer(async () => {
       const session = stored.sessions[id];
       if (!session || session.isDropped || stateOf(session) !== 'ready') return { ok: false, status: 0, body: '' };
+      // From here on, the upload goes on even if the recording is deleted.
+      await wait(chance(0.5) ? random() * 6000 : 0);
       const form = new FormData();
       for (const [name, value] of Object.entries(fields)) form.append(name, value);
       form.append('audio', new Blob([id], { type: 'audio/mp4' }), `${id}.m4a`);

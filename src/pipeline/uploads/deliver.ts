@@ -2,9 +2,10 @@ import { emit, type Recording } from '../../core';
 import { within } from '../../net';
 import { pending } from '../minutes/pending-queue';
 import { isOwn } from '../owner';
+import { rereadList } from '../reread-list';
 import type { LocalAudio } from '../types';
 import type { ToSend } from './upload-store';
-import { removeSame } from './queued-uploads';
+import { holds, removeSame } from './queued-uploads';
 import { longestUploadMs, sendUpload } from './send';
 import { whileSending } from './running-uploads';
 
@@ -13,7 +14,9 @@ export function deliver(item: ToSend, localAudio?: () => LocalAudio | null): Pro
   return whileSending(item, (signal) => {
     // Runs for an answer after the time limit too: the recording must not be uploaded again.
     const sent = sendUpload(item, signal).then(async (record) => {
-      await delivered(item, record, localAudio?.());
+      // The user has deleted it meanwhile. With the next list, it is deleted at the service too.
+      if (signal.aborted && !(await holds(item.payload.client_ref))) rereadList();
+      else await delivered(item, record, localAudio?.());
       return record;
     });
     return item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent;

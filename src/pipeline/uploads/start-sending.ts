@@ -1,6 +1,7 @@
 import { on, publish } from '../../core';
 import { deletedUser } from '../../net';
 import { listedUnder } from '../../core/records/listed-under';
+import { deleteArrived } from './delete-queued';
 import { delivered } from './deliver';
 import { discardNative, discardNativeOf } from './native-recordings';
 import { allUploads } from './upload-store';
@@ -35,8 +36,12 @@ export function startSending(): void {
   publish({ __kxOfflineScanStats: lastScanStats });
   // After a failure, the next start tries again.
   forgetAllOfDeleted().catch(() => undefined);
-  on('records-changed', ({ id }) => id || void removeListed());
-  void removeListed();
+  const compare = () => {
+    deleteArrived();
+    void removeListed();
+  };
+  on('records-changed', ({ id }) => id || compare());
+  compare();
   setTimeout(() => scanAutomatically('boot'), 5000);
   addEventListener('online', () => setTimeout(() => scanAutomatically('web_online'), 250));
   addEventListener('kestro-native-network', ({ detail }) => {

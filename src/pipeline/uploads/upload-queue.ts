@@ -1,7 +1,7 @@
 import { fetchAhead, on, publish } from '../../core';
 import { send } from './first-try';
 import { heldIds } from './upload-store';
-import { changeQueued, enqueue, holds, nativeIds, removeQueued, soundOf, summary, type EnqueueUpload } from './queued-uploads';
+import { changeQueued, enqueue, holds, nativeIds, soundOf, summary, type EnqueueUpload } from './queued-uploads';
 import { stopSending } from './running-uploads';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
@@ -25,10 +25,7 @@ declare global {
   }
 }
 
-async function deleteUnsent(id: number): Promise<void> {
-  await stopSending(id);
-  await removeQueued(id);
-}
+const deleteUnsent = async (id: number) => (await import('./delete-queued')).deleteQueued(id);
 
 /** Stops the upload but keeps the item: without it, the next start would upload the shell's recording. */
 async function cancel(id: number): Promise<void> {
