@@ -33,7 +33,7 @@ export class SmsCodeButton {
     this.changed();
     const reply = await KestroAuth.sendSms(phone).catch(() => undefined);
     this.sending = false;
-    const sent = reply?.ok === true || reply?.ttl_sec !== undefined;
+    const sent = reply?.ok === true;
     if (sent) this.countDown();
     else this.changed();
     if (sent) return { sent, text: '验证码已发送' };

@@ -1,5 +1,6 @@
 import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/lists/each-once';
+import { readPage } from '../core/records/read-page';
 import { isOpen, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import type { RunSummary } from './runs/agent-run';
@@ -96,12 +97,13 @@ const ask = <Data extends object>(address: string, anew?: boolean) => read<Data>
 
 async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, anew);
-  return { runs: listOf(data.runs), pending: Number(data.pending_total) || 0 };
+  return { runs: listOf(data.runs, { texts: ['record_id', 'record_title'] }), pending: Number(data.pending_total) || 0 };
 }
 
 async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList, anew);
-  return { inits: listOf(data.initiatives ?? data.items) };
+  const texts = ['id', 'title', 'content', 'owner', 'draft_body', 'record_id', 'record_title'] as const;
+  return { inits: listOf(data.initiatives ?? data.items, { texts }) };
 }
 
 /** These parts are shown together; the rest may come later. */
@@ -114,10 +116,7 @@ const REST: Read[] = [
   readPeople,
   async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
   async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
-  async () => {
-    const data = await ask<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent);
-    return { recents: listOf(data.items ?? data.records) };
-  },
+  async () => ({ recents: (await readPage(API.recordsRecent, { timeoutMs: LIMIT_MS })).records }),
 ];
 
 /** The latest outcome of each read, with the number of the call it belongs to. */

@@ -1,5 +1,6 @@
 import { isArchivedTranslation, RecordingList, recordings, timeOf, type Recording } from '../core';
-import { FIRST_API, listOf, read } from '../net';
+import { readPage } from '../core/records/read-page';
+import { FIRST_API } from '../net';
 
 export const PAGE_SIZE = 20;
 
@@ -77,12 +78,11 @@ export class PagedList {
   private async readOn(offset: number): Promise<void> {
     const { records: held, moves } = this;
     const moment = recordings.moment();
-    const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE, this.query));
-    const page = listOf(records);
-    const end = offset + (records?.length ?? 0);
+    const { records: page, size } = await readPage(FIRST_API.recordsPage(offset, PAGE_SIZE, this.query));
+    const end = offset + size;
     // If the list has shifted in the meantime, the page no longer fits, and the caller requests it again.
     if (moves !== this.moves || held.length !== this.records.length) return;
-    const shown = recordings.putList(page.filter((record) => record.id && !isArchivedTranslation(record)), moment);
+    const shown = recordings.putList(page.filter((record) => !isArchivedTranslation(record)), moment);
     const known = new Set([...this.passed, ...held.map(({ id }) => id)]);
     if (offset > 0 && !page.some(({ id }) => known.has(id))) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
     for (const record of page) if (isArchivedTranslation(record)) this.passed.add(record.id);

@@ -1,5 +1,6 @@
 import { isArchivedTranslation, recordings, timeOf, type Recording } from '../core';
-import { FIRST_API, listOf, read } from '../net';
+import { readPage } from '../core/records/read-page';
+import { FIRST_API } from '../net';
 import { PAGE_SIZE, type PagedList } from './paged-list';
 
 /** The highest number of visible rows above and below the middle of the screen. */
@@ -47,8 +48,7 @@ async function pageFrom({ id }: Recording, held: Recording[]): Promise<Recording
   let offset = place - LEAD;
   for (let tries = 0; tries < 3; tries++) {
     offset = Math.max(0, offset);
-    const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE));
-    const page = listOf(records).filter((record) => record.id);
+    const { records: page } = await readPage(FIRST_API.recordsPage(offset, PAGE_SIZE));
     // Archived translations and changes from other devices shift the offset. The nearest known neighbour tells by how much.
     const steps = page.flatMap((record, at) => (places.has(record.id) ? { at, away: place - places.get(record.id)! } : []));
     const nearest = steps.sort((one, other) => Math.abs(one.away) - Math.abs(other.away))[0];

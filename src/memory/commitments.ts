@@ -41,7 +41,7 @@ interface RingOptions {
   /** Reloads the whole screen. */
   reload: () => void;
   /** The drafted message about a commitment. */
-  followUpOf: (commitmentId: unknown) => Initiative | undefined;
+  followUpOf: (commitmentId: string | undefined) => Initiative | undefined;
   signal: AbortSignal;
 }
 
@@ -79,7 +79,7 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     hasFailed = !list;
     // After a failure, the previous data stay.
     portrait = figures ?? portrait;
-    all = list ? listOf(list.commitments) : all;
+    all = list ? listOf(list.commitments, { texts: ['id', 'person_name', 'content', 'due', 'made_at_record'] }) : all;
     paint();
   };
 

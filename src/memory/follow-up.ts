@@ -12,15 +12,15 @@ const CHANNELS: { [channel: string]: string } = { im: '即时消息', email: '�
 export const channelName = (channel: string): string => CHANNELS[channel] ?? channel;
 
 /** True if the message is about this commitment. */
-export const isAbout = (commitmentId: unknown, { target }: Initiative): boolean =>
-  asText(commitmentId) !== '' && asText(target?.commitment_id) === asText(commitmentId);
+export const isAbout = (commitmentId: string | undefined, { target }: Initiative): boolean =>
+  Boolean(commitmentId) && asText(target?.commitment_id) === commitmentId;
 
 export const followUpKey = ({ id }: Initiative) => `draft ${id}`;
 
 /** The message with the user's changes. */
 export const followUpText = (initiative: Initiative): string => typed.text(followUpKey(initiative), generatedText(initiative));
 
-export const generatedText = ({ draft_body = '' }: Initiative): string => String(draft_body).replaceAll('\r', '');
+export const generatedText = ({ draft_body = '' }: Initiative): string => draft_body.replaceAll('\r', '');
 
 export const copyFollowUp = async (initiative: Initiative): Promise<string | undefined> =>
   (await copied(tagText(followUpText(initiative)))) ? undefined : '复制失败';

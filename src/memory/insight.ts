@@ -4,7 +4,7 @@ import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { awaited } from '../core/ui/state';
-import { API, listOf, loadItem, read, saveItem, ServiceError, whenUserLeaves } from '../net';
+import { API, listOf, loadItem, read, saveItem, ServiceError, textsOf, whenUserLeaves } from '../net';
 import { openEvidence } from './evidence';
 import { scan } from './follow-up';
 import './insight.css';
@@ -144,8 +144,8 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
         </section>`
       : nothing}
     ${section(`你的模式 · ${patterns.length} 条`, patterns.map(patternCard))}
-    ${section('教练给你', (report.coach_advice ?? []).map((text) => html`<p class="advice">${icon('spark')}${text}</p>`))}
-    ${section('你可能没意识到的盲区', (report.blind_spots ?? []).map((text) => html`<p class="card">${text}</p>`))}
+    ${section('教练给你', textsOf(report.coach_advice).map((text) => html`<p class="advice">${icon('spark')}${text}</p>`))}
+    ${section('你可能没意识到的盲区', textsOf(report.blind_spots).map((text) => html`<p class="card">${text}</p>`))}
     ${section(`下一步行动 · ${actions.length} 项`, actions.map((action) => actionCard(action, label, followUps)))}`;
 }
 

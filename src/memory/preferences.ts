@@ -9,7 +9,7 @@ import { inPieces } from '../core/lists/in-pieces';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { longList } from '../core/lists/long-list';
 import { refreshProfile } from '../me';
-import { API, listOf, read, send } from '../net';
+import { API, identified, read, send } from '../net';
 import { generalSettings } from './general-settings';
 import { openPreferenceEditor, PREFERENCE_KINDS } from './preference-editor';
 import './preferences.css';
@@ -18,7 +18,7 @@ import { awaited, unread } from '../core/ui/state';
 
 /** A preference of the user, either learned from their decisions or typed by them. */
 interface Preference {
-  id: string | number;
+  id: string;
   kind?: string;
   source?: string;
   confidence?: number;
@@ -37,10 +37,7 @@ const SOURCES: { [source: string]: string } = {
 };
 
 /** The number of confirmations of a preference. */
-function weightOf(confidence: unknown): number {
-  const known = typeof confidence === 'number' && Number.isFinite(confidence) ? confidence : 1;
-  return Math.round(known * 10) || 1;
-}
+const weightOf = (confidence = 1): number => Math.round(confidence * 10) || 1;
 
 /** The chosen filters, kept until the page is closed. */
 let kind = 'all';
@@ -108,7 +105,7 @@ export function enter(visit: Visit): void {
     const reply = await read<{ preferences?: Preference[] }>(API.prefList(kind, withMuted), { signal }).catch(() => undefined);
     if (!isNewest()) return;
     state = reply ? 'loaded' : 'failed';
-    if (reply) all = listOf(reply.preferences).filter(({ id }) => id !== undefined);
+    if (reply) all = identified(reply.preferences, { texts: ['statement'], numbers: ['confidence'] });
     paint();
     if (reply) returnToPlace();
   };
@@ -126,13 +123,13 @@ export function enter(visit: Visit): void {
   /** Sends a change of one preference, then reloads the list. True if the service has accepted it. */
   const carryOut = async ({ id }: Preference, work: Promise<unknown>): Promise<boolean> => {
     const focused = view.contains(document.activeElement) ? (document.activeElement as HTMLElement) : firstButton(id);
-    working.add(String(id));
+    working.add(id);
     paint();
     const done = await work.then(
       () => true,
       () => false,
     );
-    working.delete(String(id));
+    working.delete(id);
     paint();
     goOnFrom(focused);
     if (!done && !signal.aborted) toast('操作失败，请重试');
@@ -143,7 +140,7 @@ export function enter(visit: Visit): void {
     const statement = typed.text(editKey(preference), preference.statement).trim();
     if (!statement) return stop(preference);
     // The text stays in its field until the service has stored it.
-    if (!(await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { statement })))) return;
+    if (!(await carryOut(preference, send('PATCH', API.prefUpdate(preference.id), { statement })))) return;
     preference.statement = statement;
     // The user may have continued to edit.
     if (typed.text(editKey(preference), statement).trim() === statement) stop(preference);
@@ -151,17 +148,17 @@ export function enter(visit: Visit): void {
   };
   const stop = (preference: Preference) => {
     typed.forget(editKey(preference));
-    editing.delete(String(preference.id));
+    editing.delete(preference.id);
     paint();
     goOnFrom(firstButton(preference.id));
   };
-  const firstButton = (id: Preference['id']) => $(`[data-pref="${CSS.escape(String(id))}"] footer button`, view);
+  const firstButton = (id: string) => $(`[data-pref="${CSS.escape(id)}"] footer button`, view);
   /** Restores the focus, which is lost when the focused control is disabled or removed. */
   const goOnFrom = (control: HTMLElement | null) => {
     if (document.activeElement === document.body) control?.focus({ preventScroll: true });
   };
   const edit = ({ id }: Preference, card: Element) => {
-    editing.add(String(id));
+    editing.add(id);
     paint();
     const field = card.querySelector('textarea');
     field?.focus();
@@ -169,7 +166,7 @@ export function enter(visit: Visit): void {
   };
   const mute = async (preference: Preference) => {
     const muted = !preference.muted;
-    if (await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { muted }))) preference.muted = muted;
+    if (await carryOut(preference, send('PATCH', API.prefUpdate(preference.id), { muted }))) preference.muted = muted;
     await reload();
   };
   const remove = (preference: Preference) =>
@@ -180,7 +177,7 @@ export function enter(visit: Visit): void {
       danger: true,
       onOk: async () => {
         // The preference disappears even if the list can't be reloaded.
-        if (await carryOut(preference, send('DELETE', API.prefDelete(String(preference.id)))))
+        if (await carryOut(preference, send('DELETE', API.prefDelete(preference.id))))
           all = all.filter(({ id }) => id !== preference.id);
         await reload();
       },
@@ -191,9 +188,9 @@ export function enter(visit: Visit): void {
 
   const card = (preference: Preference): TemplateResult => {
     const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;
-    const isEdited = editing.has(String(id)) || typed.has(editKey(preference));
+    const isEdited = editing.has(id) || typed.has(editKey(preference));
     const startEdit = (event: Event) => edit(preference, (event.currentTarget as Element).closest('article')!);
-    return html`<article class="card pref ${muted ? 'muted' : ''}" data-pref=${id} ?inert=${working.has(String(id))}>
+    return html`<article class="card pref ${muted ? 'muted' : ''}" data-pref=${id} ?inert=${working.has(id)}>
       <header>
         <span class="chip accent">${new Map(PREFERENCE_KINDS).get(own) ?? (own || '偏好')}</span>
         <span class="weight" title="重申次数 / 信心">×${weightOf(confidence)}</span>

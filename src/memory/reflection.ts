@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { announce, fmtWhen, icon, navigateTo, on } from '../core';
 import { openSheet } from '../core/ui/sheet';
 import { followNewest } from '../core/ui/follow-newest';
-import { API, listOf, newKey, read, send, type ServiceError } from '../net';
+import { API, asText, listOf, newKey, read, send, type ServiceError } from '../net';
 import { create } from '../net/create';
 import type { Pattern } from './pattern';
 import './reflection.css';
@@ -16,7 +16,7 @@ interface Turn {
 }
 
 interface Reflection {
-  id?: string | number;
+  id?: string;
   turns?: Turn[];
   next_question?: string;
   status?: string;
@@ -36,7 +36,7 @@ const MOST_PAST = 6;
 
 const isOver = ({ finished, status }: Reflection) => finished === true || status === 'completed';
 
-const answersIn = (turns: unknown) => listOf(turns as Turn[]).filter(({ role }) => role === 'user');
+const answersIn = (turns?: Turn[]) => listOf(turns).filter(({ role }) => role === 'user');
 
 /** A short written conversation about one of the user's patterns. The service asks questions, and decides when it ends. */
 export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'kind' | 'text'>): void {
@@ -87,7 +87,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
 
   const take = (reply: Reflection) => {
     const { next_question: next } = reply;
-    turns = Array.isArray(reply.turns) ? listOf(reply.turns) : turns;
+    turns = reply.turns ? listOf(reply.turns) : turns;
     // Only an immediate repetition is skipped: the same question may come again later.
     if (next && turns.at(-1)?.text !== next) turns = [...turns, { role: 'agent', text: next }];
     if (next && !panel.signal.aborted) announce(next);
@@ -99,8 +99,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     paint();
     try {
       const reply = await create<Reflection>(API.reflectionStart, { seed_pattern: seed }, { signal: panel.signal });
-      if ((reply.id ?? '') === '') throw new Error('a reflection without an id');
-      id = String(reply.id);
+      id = asText(reply.id) || undefined;
+      if (!id) throw new Error('a reflection without an id');
       take(reply);
     } catch {
       trouble = html`反思加载失败，请重试 <button type="button" class="button" @click=${start}>重试</button>`;
@@ -113,7 +113,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   const heardBefore = async (heard: Turn[]): Promise<Reflection | undefined> => {
     if (!isUnsure) return undefined;
     const own = async (status?: string) =>
-      listOf((await read<{ reflections?: Reflection[] }>(API.reflectionList(status))).reflections).find((one) => String(one.id) === id);
+      listOf((await read<{ reflections?: Reflection[] }>(API.reflectionList(status))).reflections, { texts: ['id'] }).find((one) => one.id === id);
     const ended = await own('completed');
     if (ended) return { ...ended, finished: true };
     const open = await own().catch(() => undefined);

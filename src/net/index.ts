@@ -17,7 +17,7 @@ export { FIRST_API } from './first-endpoints';
 export { dataOf, type ApiEnvelope } from './envelope';
 export { featureEnabled } from './features';
 export { fetchFile } from './fetch-file';
-export { asText, identified, listOf, textsOf } from './list-of';
+export { asText, identified, inForm, listOf, textsOf } from './list-of';
 export { hasUnsent, holdReload, holdUnsent, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { newKey, read, send, type AskOptions } from './service';

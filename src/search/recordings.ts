@@ -4,7 +4,7 @@ import { contains, excerpt, markedText } from '../core/text/marked-text';
 import { dated } from '../core/records/dated';
 import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
-import { API, listOf, send } from '../net';
+import { API, identified, send } from '../net';
 import type { ResultKind, ResultRow } from './kinds';
 
 interface RecordSearchHit {
@@ -31,8 +31,8 @@ export const foundRecordings: ResultKind = {
       hits: [] as RecordSearchHit[],
     }));
     // The service may still find recordings that were deleted a moment ago.
-    const hits = listOf(asked.hits).filter(({ id }) => id && !recordings.isHidden(id));
-    const known = new Set(hits.map(({ id }) => String(id)));
+    const hits = identified(asked.hits, { numbers: ['score'] }).filter(({ id }) => !recordings.isHidden(id));
+    const known = new Set(hits.map(({ id }) => id));
     const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, '本机', known), ...decisionRows(query)];
     if ('error' in asked && rows.length === 0) throw asked.error;
     return rows;
@@ -53,9 +53,9 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
   return App.records
     .filter((record) => matches(record, query))
     .slice(0, 8)
-    .filter(({ id }) => !except.has(String(id)))
+    .filter(({ id }) => !except.has(id))
     .map((record) => ({
-      id: String(record.id),
+      id: record.id,
       open: () => openRecord(record.id),
       title: titleOf(record, query),
       sub: dotted(dayOf(record), excerptAround([record.summary, record.transcript], query), remark),
@@ -78,10 +78,10 @@ function decisionRows(query: string): ResultRow[] {
 
 function hitRow(hit: RecordSearchHit, query: string): ResultRow {
   const time = hit.start_sec ?? hit.timestamp_sec ?? hit.segment?.start_sec;
+  const second = time === undefined ? undefined : Number(time) || 0;
   const record = recordings.get(hit.id);
-  const second = time === undefined || !Number.isFinite(Number(time)) ? undefined : Number(time);
   return {
-    id: String(hit.id),
+    id: hit.id,
     async open() {
       if ((await openRecord(hit.id)) && second !== undefined) emit('moment-wanted', { id: hit.id, second });
     },
@@ -90,7 +90,7 @@ function hitRow(hit: RecordSearchHit, query: string): ResultRow {
       dayOf(record ?? hit),
       second !== undefined && [iconInText('play'), ` ${fmtDur(second)}`],
       excerptAround([hit.segment?.text, hit.summary, hit.transcript_preview, record?.transcript], query),
-      typeof hit.score === 'number' && `score ${hit.score}`,
+      hit.score !== undefined && `score ${hit.score}`,
     ),
   };
 }

@@ -14,8 +14,7 @@ interface Item {
   record_title?: string;
 }
 
-/** A title may come as a number. */
-const textOf = ({ title, content }: Pick<Item, 'title' | 'content'>, fallback = '') => String(title || content || fallback);
+const textOf = ({ title, content }: Pick<Item, 'title' | 'content'>, fallback = '') => title || content || fallback;
 
 const fullTextOf = (item: Item) => `${textOf(item)} ${item.record_title ?? ''}`;
 
@@ -23,7 +22,7 @@ const namedIn = <Named extends { name: string }>(all: Named[], text: string) => 
 
 /** The person that an item is about, or else the first character of its text. */
 export function personOf({ people }: People, item: Item): string {
-  const owner = String(item.owner ?? '').trim();
+  const owner = item.owner?.trim();
   if (owner && owner !== '我' && owner !== 'me') return owner;
   const matter = textOf(item, '办').replace(/^(承诺|待办|回复)[:：]?\s*/, '').trim();
   return namedIn(people, fullTextOf(item)) ?? (Array.from(matter)[0] || '办');
@@ -32,14 +31,14 @@ export function personOf({ people }: People, item: Item): string {
 export const topicOf = ({ topics }: Pick<Briefing, 'topics'>, item: Item): string => namedIn(topics, fullTextOf(item)) ?? '';
 
 export function runTitle({ people }: People, { record_title = '' }: RunSummary): string {
-  const title = String(record_title).trim();
+  const title = record_title.trim();
   const person = namedIn(people, title);
   if (!person) return title ? `回复：${title}` : '回复起草 · AI 草稿';
   const theme = title.replace(person, '').replace(/^[\s·:：\-–]+|[\s·:：\-–]+$/g, '');
   return `回复 ${person}：${theme || 'AI 草稿'}`;
 }
 
-export const initiativeText = ({ content, title }: Initiative) => String(content || title || '').trim();
+export const initiativeText = (initiative: Initiative) => (initiative.content || initiative.title || '').trim();
 
 export function initiativeDue({ due, due_at }: Initiative): { text: string; tone: 'danger' | 'accent' } {
   const day = fmtDate(due || due_at);

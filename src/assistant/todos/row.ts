@@ -33,7 +33,7 @@ export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult 
 function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
   const { id, title, owner, bucket, due, at, record_title } = todo;
   const parts: unknown[] = [];
-  if (!String(owner ?? '').trim() && !readonly) {
+  if (!owner?.trim() && !readonly) {
     const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');
     parts.push(html`<b>未指派</b> · <button type="button" data-assign=${id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`);
   }

@@ -27,6 +27,7 @@ describe('the text of an answer at the end of its stream', () => {
     ],
     ['waiting for approval, though the work is done', [['run', { status: 'awaiting_approval' }], ['done', { status: 'done' }]], DRAFTED],
     ['aborted by the service', [['final_message', {}], ['run', { status: 'aborted' }]], '⚠️ 这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。'],
+    ['cut off with an empty text: the half answer stays', [['text_delta', { delta: '半' }], ['final_message', {}], ['status', { status: 'aborted' }]], undefined],
     ['an empty answer', [['final_message', { text: ' ' }]], '⚠️ 没有收到回复，请重试。'],
   ])('%s', (_, events, expected) => {
     const end = conclude(told(...events));
@@ -53,7 +54,7 @@ test('a run keeps its last reported state', () => {
 });
 
 test.each<[Told[], boolean]>([
-  [[['status', { status: 'awaiting_approval' }], ['done', { status: 'done' }]], true],
+  [[['status', { status: 'awaiting_approval' }], ['done', { status: 'completed' }]], true],
   [[['run', { status: 'done', pending_approvals: [{ id: '1' }] }], ['done', { status: 'done' }]], true],
   [[['status', { status: 'awaiting_approval' }], ['done', { status: 'aborted' }]], false],
   [[['run', { status: 'done', pending_approvals: [] }]], false],

@@ -49,6 +49,8 @@ export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress
     case 'text_delta':
       return { ...run, text: (run.isOldText ? '' : run.text) + (data.delta ?? ''), isOldText: false };
     case 'final_message':
+      // A service that cuts a run off may end it so. The text so far stays.
+      if (!data.text?.trim() && run.text && !run.isOldText) return run;
       return { ...run, text: data.text ?? '', isOldText: false, isFinal: true, warnings: [] };
     case 'tool_call':
       // The service may repeat the event.
@@ -63,7 +65,7 @@ export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress
     case 'status':
     case 'done':
       // A run whose work is done still waits for the decisions on its drafts.
-      if (name === 'done' && data.status === 'done' && awaitsApproval(run)) return run;
+      if (name === 'done' && !isCut(data.status) && awaitsApproval(run)) return run;
       return data.status ? { ...run, status: data.status, snapshot: run.snapshot && { ...run.snapshot, status: data.status } } : run;
     case 'run':
       return { ...run, snapshot: data.run ?? data };
@@ -90,11 +92,11 @@ export const citedIn = ({ sources }: RunProgress): Source[] => eachOnce(sources,
 export const saidBy = ({ text, warnings }: RunProgress) =>
   [text, ...warnings.map((message) => `⚠️ ${message || '服务暂时不可用，请重试'}`)].filter(Boolean).join('\n\n');
 
-const isCut = (run: RunProgress) => ['aborted', 'error'].includes(statusOf(run) ?? '');
+const isCut = (status = '') => ['aborted', 'error'].includes(status);
 
 /** For streams without a final message: the last text is the answer, unless the run was cut off. */
 export const withLastTextFinal = (run: RunProgress): RunProgress =>
-  run.text && !run.isOldText && !isCut(run) ? { ...run, isFinal: true } : run;
+  run.text && !run.isOldText && !isCut(statusOf(run)) ? { ...run, isFinal: true } : run;
 
 /** The run after the end of its stream; undefined when the stream broke off before there was an answer. */
 export function conclude(run: RunProgress): RunProgress | undefined {
@@ -110,6 +112,6 @@ export function conclude(run: RunProgress): RunProgress | undefined {
 /** Stands in for the text of a finished run that has none. */
 function silence(run: RunProgress): Pick<RunProgress, 'text' | 'warnings'> {
   if (awaitsApproval(run)) return { text: '我已起草了需要你确认的操作，请到「待确认」查看并批准。', warnings: [] };
-  const problem = isCut(run) ? '这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。' : '没有收到回复，请重试。';
+  const problem = isCut(statusOf(run)) ? '这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。' : '没有收到回复，请重试。';
   return { text: '', warnings: [problem] };
 }

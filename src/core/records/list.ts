@@ -1,8 +1,9 @@
-import { backUp, dataOwner, FIRST_API, listOf, loadJson, read, saveJson, whenUserLeaves, type ServiceError } from '../../net';
+import { backUp, dataOwner, FIRST_API, loadJson, saveJson, whenUserLeaves, type ServiceError } from '../../net';
 import { App, define } from '../app';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
 import { isArchivedTranslation } from './progress';
+import { readPage } from './read-page';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
@@ -47,13 +48,12 @@ async function loadList(): Promise<void> {
   const asked = ++listAsked;
   const moment = recordings.moment();
   try {
-    const { records: sent, total_records: total } = await read<{ records?: Recording[]; total_records?: number }>(FIRST_API.records);
-    const records = listOf(sent);
+    const { records, size, total } = await readPage(FIRST_API.records);
     if (asked < listShown) return;
     listShown = asked;
     toldOffline = false;
-    const items = records.filter((record) => record.id && !isArchivedTranslation(record));
-    showList(recordings.putList(items, moment), typeof total === 'number' ? total : null, records.length >= (total ?? Infinity));
+    const items = records.filter((record) => !isArchivedTranslation(record));
+    showList(recordings.putList(items, moment), total, size >= (total ?? Infinity));
     cacheList(items);
   } catch (error) {
     if (asked < listShown) return;

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import type { Recording } from './recording';
 import { wellFormed } from './well-formed';
 
-test('null values are removed from a recording, and numbers become texts; todos and segments keep their indexes', () => {
+test('null values are removed from a recording, and its fields get their types; todos and segments keep their indexes', () => {
   const sent = {
     id: 'a', title: null, summary: { text: 'x' }, transcript: 12, decisions: 'x', topics: [null, '题'], todos: [null, '做', { title: 5 }],
-    metadata: { mindmap: null, pinned: true }, segments: [null, { start_sec: 3, speaker: 1 }],
+    metadata: { mindmap: null, pinned: true }, segments: [null, { start_sec: '3', speaker: 1 }],
   };
   expect(wellFormed(sent as unknown as Recording)).toEqual({
     id: 'a', summary: '', transcript: '12', topics: ['题'], todos: ['', '做', { title: '5' }],

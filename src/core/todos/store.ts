@@ -1,4 +1,4 @@
-import { API, listOf, read, send, userSignal, whenUserLeaves } from '../../net';
+import { API, identified, inForm, read, send, userSignal, whenUserLeaves } from '../../net';
 import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
@@ -101,7 +101,8 @@ export const todos = {
       if (unknown.length) changes.set(id, unknown);
       else changes.delete(id);
     }
-    loaded = { all: todosOf(data.todos), counts: data.counts ?? {} };
+    const { counts = {} } = data;
+    loaded = { all: todosOf(data.todos), counts: inForm(counts, { numbers: Object.keys(counts) as (keyof TodoCounts)[] }) };
     publishList();
     resumeWishes();
   },
@@ -123,7 +124,7 @@ export const todos = {
 
 const readAll = async () => todosOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
 
-const todosOf = (all?: Todo[]) => listOf(all).filter(({ id }) => id);
+const todosOf = (all?: Todo[]) => identified(all, { texts: ['title', 'content', 'owner', 'due', 'record_id', 'record_title'], numbers: ['at'] });
 
 async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = readAll): Promise<void> {
   const { todo, fields } = wish;

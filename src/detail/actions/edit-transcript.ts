@@ -5,7 +5,7 @@ import { withChangesElsewhere } from '../../core/text/ask-which-correction';
 import { readWhole } from '../../core/service-data/read-whole';
 import { regainFocus } from '../../core/ui/regain-focus';
 import { API, send, userSignal, whenUserLeaves } from '../../net';
-import { tellFailure } from '../failure-text';
+import { failureText } from '../failure-text';
 import { newWords } from '../content/new-words';
 import { sentenceOffset } from '../content/sentence-offset';
 import { segmentsOf } from '../content/turns';
@@ -142,7 +142,9 @@ export function editTranscript(record: Recording): void {
       void recordings.refresh(id);
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');
     } catch {
-      await tellFailure(id, '保存失败');
+      const failure = await failureText(id, '保存失败');
+      const now = recordings.get(id);
+      if (now && !refuseWhileTranscribing(now)) toast(failure);
       return;
     } finally {
       button.disabled = false;

@@ -32,7 +32,7 @@ async function load(record: Recording): Promise<void> {
   const { id, transcript } = record;
   asked.set(id, recordings.readAt(id));
   const chapters = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 }).then(
-    (reply) => listOf(reply.chapters),
+    (reply) => listOf(reply.chapters, { texts: ['title', 'speaker', 'preview'], numbers: ['start_sec'] }),
     () => [],
   );
   if (chapters.length === 0) return;

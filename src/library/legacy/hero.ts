@@ -23,7 +23,7 @@ export function enter(visit: Visit): void {
   const count = () => {
     const figures: { [stat: string]: [number, (value: number) => string] } = {
       records: [App.records.filter((record) => timeOf(record) >= weekStart()).length, (value) => String(Math.round(value))],
-      duration: [App.records.reduce((sum, { duration_sec }) => sum + (Number(duration_sec) || 0), 0), fmtDur],
+      duration: [App.records.reduce((sum, { duration_sec = 0 }) => sum + duration_sec, 0), fmtDur],
       todos: [todoCount(), (value) => String(Math.round(value))],
     };
     const start = performance.now();

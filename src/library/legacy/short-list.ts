@@ -112,7 +112,7 @@ export function enter(visit: Visit): void {
         <button type="button" class="button quiet" data-rec-all-h @click=${openLibrary}>查看全部</button></header>
       <dl class="kx-week-stats">
         <div><dt>近 7 天记录</dt><dd>${week.length} 段</dd></div>
-        <div><dt>近 7 天时长</dt><dd>${lengthInWords(week.reduce((sum, { duration_sec }) => sum + (Number(duration_sec) || 0), 0))}</dd></div>
+        <div><dt>近 7 天时长</dt><dd>${lengthInWords(week.reduce((sum, { duration_sec = 0 }) => sum + duration_sec, 0))}</dd></div>
       </dl>
       <div class="kx-rec-filters">
         ${Object.entries(FILTERS).map(([name, label]) => html`<button

@@ -1,5 +1,6 @@
 import type { Recording } from '../../core';
-import { API, fetchFile, read, userSignal } from '../../net';
+import { readPage } from '../../core/records/read-page';
+import { API, fetchFile, userSignal } from '../../net';
 import { whileUserStays } from '../../net/user-change';
 
 // Reads all data for an export, however long that takes: a backup must not lack recordings silently.
@@ -18,17 +19,14 @@ export interface ListedRecording extends Recording {
   recorded_at?: string;
 }
 
-type Page = ListedRecording[] | { records?: ListedRecording[]; items?: ListedRecording[]; total_records?: number };
-
 export async function allRecordings(): Promise<ListedRecording[]> {
   const all = new Map<string, ListedRecording>();
   for (;;) {
-    const page = await read<Page>(API.recordsPage(all.size, PAGE), { retries: 2 });
-    const { records, items, total_records = Infinity } = Array.isArray(page) ? { records: page } : page;
+    const { records, total } = await readPage(API.recordsPage(all.size, PAGE), { retries: 2 });
     const before = all.size;
-    for (const record of records ?? items ?? []) if (record?.id) all.set(record.id, record);
+    for (const record of records) all.set(record.id, record);
     // A service without paging returns the same recordings again.
-    if (all.size === before || all.size >= total_records) return [...all.values()];
+    if (all.size === before || all.size >= (total ?? Infinity)) return [...all.values()];
   }
 }
 

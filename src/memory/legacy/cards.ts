@@ -55,7 +55,7 @@ export function enter({ view, signal }: Visit): void {
         </div>
         ${copy
           ? html`<div class="phone-mem">
-            ${peopleCard(listOf(people))}${digestCard(digest)}${portraitCard(portrait)}
+            ${peopleCard(listOf(people, { numbers: ['mentions', 'fulfillment_rate'] }))}${digestCard(digest)}${portraitCard(portrait)}
             ${topicsCard(listOf(topics))}${threadsCard(listOf(threads), digest)}
             </div>`
           : nothing}`,

@@ -104,15 +104,15 @@ export function enter({ view, signal }: Visit): void {
     const { id, description, candidates } = conflict;
     const all = listOf(candidates);
     const reasons = all.map(({ rationale }) => rationale).filter(Boolean).join(' · ');
-    const similarity = all[0]?.payload?.similarity;
+    const similarity = Number(all[0]?.payload?.similarity);
     const state = answers.get(id);
     const isBusy = typeof state === 'string';
     return html`<article class="card conflict" aria-busy=${isBusy}>
       <div class="who">
         ${Array.from({ length: Math.min(3, Math.max(1, all.length)) }, () => icon('person'))}
-        ${typeof similarity === 'number'
-          ? html`<span class="chip">相似 ${Math.round(similarity <= 1 ? similarity * 100 : similarity)}%</span>`
-          : nothing}
+        ${Number.isNaN(similarity)
+          ? nothing
+          : html`<span class="chip">相似 ${Math.round(similarity <= 1 ? similarity * 100 : similarity)}%</span>`}
       </div>
       <h3>${namesOf(conflict).join('  /  ') || description || '同名待确认'}</h3>
       ${description || reasons ? html`<p>${[description, reasons].filter(Boolean).join(' — ')}</p>` : nothing}

@@ -28,7 +28,7 @@ export function enter({ view, signal }: Visit): void {
     const [work, time] = await Promise.all([ask<{ projects?: Project[] }>(API.wsProjects), ask<{ days?: Day[] }>(API.wsTimeline)]);
     if (signal.aborted) return;
     render(
-      html`${work ? projects(listOf(work.projects)) : nothing}${time ? timeline(listOf(time.days)) : nothing}
+      html`${work ? projects(listOf(work.projects)) : nothing}${time ? timeline(listOf(time.days, { numbers: ['count'] })) : nothing}
         ${work && time ? nothing : html`<div class="state">
           <strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button>
         </div>`}`,

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { fmtMonthDay, icon, openRecord, parseTime, type Recording, type Visit } from '../../core';
 import { copyText } from '../../core/device/copy-text';
+import { readPage } from '../../core/records/read-page';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { API, listOf, read } from '../../net';
@@ -54,10 +55,7 @@ export function enter({ view, signal }: Visit): void {
   const load = async () => {
     paint('loading');
     const [records, digest, open] = await Promise.all([
-      read<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent, { signal }).then(
-        ({ items, records }) => listOf(items ?? records).filter(isOfTheWeek),
-        none,
-      ),
+      readPage(API.recordsRecent, { signal }).then(({ records }) => records.filter(isOfTheWeek), none),
       read<Digest>(API.aggDigest, { signal }).catch(none),
       todos.load().then(() => (todos.list ?? []).map(todos.now).filter(isOpen), none),
     ]);

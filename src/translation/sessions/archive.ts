@@ -1,5 +1,6 @@
 import { navigateTo, openRecord, toast, type Recording } from '../../core';
-import { API, read, send, ServiceError } from '../../net';
+import { readPage } from '../../core/records/read-page';
+import { API, asText, send, ServiceError } from '../../net';
 import { create } from '../../net/create';
 import { archiveBody, textOf } from './archive-body';
 import type { TranslateSession } from './session';
@@ -55,10 +56,9 @@ async function createRecording(session: TranslateSession): Promise<string> {
   return id;
 }
 
-async function findRecording(sessionId: string): Promise<Partial<Recording> | undefined> {
-  const { records, items } = await read<{ records?: Partial<Recording>[]; items?: Partial<Recording>[] }>(API.recordsRecent);
-  const recent = records ?? items;
-  return Array.isArray(recent) ? recent.find((record) => record?.metadata?.translate_session_id === sessionId) : undefined;
+async function findRecording(sessionId: string): Promise<Recording | undefined> {
+  const { records } = await readPage(API.recordsRecent);
+  return records.find(({ metadata }) => asText(metadata?.translate_session_id) === sessionId);
 }
 
 /** The way back leads to the translation tab, not to the end screen. */

@@ -1,10 +1,10 @@
-import { API, dataOwner, listOf, read } from '../../net';
+import { API, dataOwner, read } from '../../net';
 import { create } from '../../net/create';
 import { archiveSession, isNewlySaved } from './archive';
 import {
   forgetTalk, holdTalk, isTalkHeld, keptTalks, releaseTalk, storeTalk, waitForOwnTalks, type KeptTalk, type OwnTalk,
 } from './kept-talks';
-import { sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
+import { sessionOf, sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
 import { dropUnheard, hearRest } from './unheard-speech';
 
 /** The service deletes sessions that aren't archived after this time. */
@@ -41,15 +41,15 @@ async function sendTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSe
   // Noted in the talk too: another window may save the copy, and remove it.
   talk.sent = true;
   storeTalk({ ...kept, sent: true });
-  const session = earlier ?? (await create<TranslateSession>(API.translateSessions, draft));
+  const session = earlier ?? sessionOf({ ...draft, ...(await create<TranslateSession>(API.translateSessions, draft)) });
   if (!earlier) isNewlySaved.add(session);
   storeTalk({ ...kept, sent: true, session: session.id });
   return session;
 }
 
 /** The source texts alone: translations may have been added since. */
-const sourcesOf = ({ segments }: Pick<SessionDraft, 'segments'>) =>
-  listOf(segments).map(({ src }) => src).filter(Boolean).join('\n');
+const sourcesOf = ({ segments = [] }: Pick<SessionDraft, 'segments'>) =>
+  segments.map(({ src }) => src).filter(Boolean).join('\n');
 
 /** The session of an earlier attempt whose answer was lost. */
 async function findSaved(talk: KeptTalk): Promise<TranslateSession | undefined> {

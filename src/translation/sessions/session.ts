@@ -1,5 +1,5 @@
 import { beginningOf } from '../../core';
-import { asText, listOf } from '../../net';
+import { inForm, listOf } from '../../net';
 
 /** A saved translation. Spoken translations can be archived as recordings. */
 export interface TranslateSession {
@@ -43,10 +43,14 @@ export function spokenDraft({ segments = [], ...talk }: Omit<SessionDraft, 'titl
 export const withoutGaps = (draft: SessionDraft): SessionDraft =>
   spokenDraft({ ...draft, segments: draft.segments?.filter(({ src, dst }) => src || dst) });
 
-export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSession[] =>
-  listOf(reply.items).map((session) => ({ ...session, segments: listOf(session.segments) }));
+export const sessionOf = (sent: TranslateSession): TranslateSession => ({
+  ...inForm(sent, { texts: ['id', 'title', 'lang_pair', 'record_id'], numbers: ['duration_sec', 'turns'] }),
+  segments: listOf(sent.segments, { texts: ['src', 'dst'], numbers: ['t0', 't1'] }),
+});
+
+export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSession[] => listOf(reply.items).map(sessionOf);
 
 export function languagesOf({ lang_pair }: Pick<TranslateSession, 'lang_pair'>): [string, string] {
-  const [source = 'zh', target = 'en'] = (asText(lang_pair) || 'zh:en').split(':');
+  const [source = 'zh', target = 'en'] = (lang_pair || 'zh:en').split(':');
   return [source, target];
 }
