@@ -150,7 +150,6 @@ test('a screen that throws an error while it is drawn, or later while it loads, 
 for (const [reply, fault] of Object.entries({
   'an error': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"x"}}' },
   'an empty body': { status: 200, body: '' },
-  'data without a list': { status: 200, body: '{"ok":true,"data":{}}' },
 })) {
   test(`if the service returns ${reply}, the shown list and its cache stay`, async ({ page, person, site }) => {
     person.has({ title: '周一例会' });

@@ -280,7 +280,7 @@ test('a banner is shown while the service works on the open recording, and says 
 });
 
 test('scripts outside the bundle can show the progress of a recording', async ({ page, person }) => {
-  person.has({ title: '周会', transcript: '一 二三', todos: [] });
+  person.has({ title: '周会', transcript: '一 二三', todos: ['写纪要'] });
   await person.open();
   await expect(page.locator('.phone-rec-list').getByText('周会')).toBeVisible();
   await page.waitForFunction(() => window.kxTxHero);
@@ -291,7 +291,7 @@ test('scripts outside the bundle can show the progress of a recording', async ({
   await page.evaluate(() => window.kxTxHero.enterFailed('没有网络'));
   await expect(hero).toContainText('没有网络');
   await page.evaluate(() => window.kxTxHero.enterReady(window.__kx_app.records[0]));
-  await expect(hero.locator('.chip')).toHaveText(['3 字', '0 个待办', '01:00']);
+  await expect(hero.locator('.chip')).toHaveText(['3 字', '1 个待办', '01:00']);
   await hero.getByRole('button', { name: '查看本次纪要' }).tap();
   await expect(page.locator('.kx-zdt .t1')).toHaveText('周会');
 });

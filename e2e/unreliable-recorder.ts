@@ -141,7 +141,7 @@ export function installUnreliableRecorder(seed: number): void {
       try {
         const response = await send(url, { method: 'POST', headers, body: form });
         const body = await response.text();
-        session.isSent = response.ok && body.includes('"ok":true');
+        session.isSent = response.ok && !body.includes('"ok":false');
         save();
         return { ok: response.ok, status: response.status, body };
       } catch (error) {

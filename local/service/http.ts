@@ -59,8 +59,25 @@ export class Refusal {
 
 export const notFound = () => new Refusal(404, 'NOT_FOUND', '没有找到');
 
+/**
+ * Has the service say things as other languages, databases and frameworks do: null for an empty text or list, a text for a
+ * number, a number for an id.
+ */
+function inOtherWords(this: unknown, name: string, value: unknown): unknown {
+  // In lists, places count.
+  if (Array.isArray(this)) return value;
+  if (value === '' || (Array.isArray(value) && value.length === 0)) return null;
+  if (/^t?id$/.test(name) && /^\d+$/.test(String(value))) return Number(value);
+  return typeof value === 'number' && value < 1e10 ? String(value) : value;
+}
+
+export const wordsOf = (data: unknown): string => JSON.stringify(data, inOtherWords);
+
+/** For data in which an empty list and null differ. */
+export const exactly = (data: object): Response => Response.json({ data });
+
 export function flat(body: unknown, status = 200): Response {
-  return Response.json(body, { status });
+  return new Response(wordsOf(body), { status, headers: { 'Content-Type': 'application/json' } });
 }
 
 export async function readBytes(request: IncomingMessage): Promise<Buffer> {
@@ -99,7 +116,8 @@ export async function send(result: unknown, response: ServerResponse): Promise<v
     return send(Response.json({ ok: false, error: { code, message } } satisfies ApiEnvelope, { status }), response);
   }
   if (!(result instanceof Response)) {
-    return send(Response.json({ ok: true, data: result ?? {} } satisfies ApiEnvelope), response);
+    const isSilent = response.req.method !== 'GET' && Object.keys(result ?? {}).length === 0;
+    return send(isSilent ? new Response(null, { status: 204 }) : flat({ data: result } satisfies ApiEnvelope), response);
   }
   response.writeHead(result.status, Object.fromEntries(result.headers));
   if (!result.body) return void response.end();

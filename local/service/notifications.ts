@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import { shelf, type Account } from './store';
+import { newId, shelf, type Account } from './store';
 
 export interface Notification {
   id: string;
@@ -12,7 +11,7 @@ export interface Notification {
 }
 
 const newMessage = (message: Pick<Notification, 'category' | 'title' | 'body' | 'payload'>): Notification =>
-  ({ ...message, id: randomUUID(), created_at: new Date().toISOString(), read_at: null });
+  ({ ...message, id: newId(), created_at: new Date().toISOString(), read_at: null });
 
 /** Newest first. */
 export const messagesOf = (account: Account) =>

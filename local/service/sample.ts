@@ -1,4 +1,5 @@
 import type { MindNode, Recording, TranscriptSegment } from '../../src/core/records/recording';
+import { newId } from './store';
 
 // A stand-in for the transcript: the draft that was uploaded with the recording, or this sample, which says so.
 const SAMPLE = `这是本地服务的示例转写，不是你的录音内容。
@@ -40,7 +41,7 @@ export function withMinutes(record: Recording): Recording {
       .filter(({ text, trans = '' }) => pattern.test(text + trans))
       .map(({ text, trans }) => [text, trans].filter(Boolean).join(' / '));
   const decisions = matching(/决定|确定|\b(agreed?|decided?)\b/i);
-  const todos = matching(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ title, risk_level: 'L0' as const }));
+  const todos = matching(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ tid: newId(), title, risk_level: 'L0' as const }));
   // In a talk, each side has spoken its own language: for one language, the texts of one side and the translations of the other.
   const beginning = (side: 'text' | 'trans', opposite: 'text' | 'trans') => {
     const texts = spoken.slice(0, 3).map((segment) => segment[segment.dir === 'them' ? opposite : side] ?? '');

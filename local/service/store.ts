@@ -38,6 +38,10 @@ interface Data {
 
 const GRACE_MS = 60_000;
 
+let made = 0;
+/** A new id as databases count them. Replies contain it as a number. */
+export const newId = (): string => String(Date.now() + made++);
+
 /** Keeps all data in memory, and also on disk when a folder is given. */
 export class Store {
   private data: Data = { accounts: {}, sessions: [] };

@@ -83,7 +83,7 @@ async function run(task: Task): Promise<void> {
       form.append('metadata', JSON.stringify({ import_source_kind: 'pen', import_id: task.id }));
     }
     const reply = await ask('records', { method: 'POST', body: form });
-    if (!reply.ok) throw new Error(reply.error.message);
+    if (reply.error) throw new Error(reply.error.message);
     change(task, { state: 'transcribing', progress: 100, recordId: reply.data.id });
     for (let record = reply.data; record.metadata?.asr_pending || record.enrichment_status === 'processing'; ) {
       await new Promise((resolve) => setTimeout(resolve, 500));

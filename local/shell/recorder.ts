@@ -189,7 +189,7 @@ async function upload(id: string, url: string, headers: { [name: string]: string
   try {
     const response = await send(url, { method: 'POST', headers, body: form });
     const body = await response.text();
-    if (response.ok && body.includes('"ok":true')) await discard(id);
+    if (response.ok && !body.includes('"ok":false')) await discard(id);
     return { ok: response.ok, status: response.status, body };
   } catch (error) {
     return { ok: false, status: 0, body: String(error) };

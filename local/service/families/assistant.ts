@@ -2,7 +2,7 @@ import type { LocalService } from '..';
 import type { Todo } from '../../../src/core/todos/todo';
 import type { StreamEvent } from '../../../src/net/event-stream';
 import { carryOut, continueRun, decide, workOf } from '../agent';
-import { notFound, Refusal, type Call, type Family } from '../http';
+import { notFound, Refusal, wordsOf, type Call, type Family } from '../http';
 import type { Account } from '../store';
 import { changeTodo, gatherTodos } from '../todos';
 
@@ -89,7 +89,7 @@ function stream(events: StreamEvent[], pauseMs = 30): Response {
       const next = waiting.shift();
       if (!next) return breaksOff ? controller.error(new Error('interrupted')) : controller.close();
       await new Promise((resolve) => setTimeout(resolve, pauseMs));
-      controller.enqueue(encoder.encode(`event: ${next.name}\ndata: ${JSON.stringify(next.data)}\n\n`));
+      controller.enqueue(encoder.encode(`event: ${next.name}\ndata: ${wordsOf(next.data)}\n\n`));
     },
   });
   return new Response(body, { headers: { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' } });

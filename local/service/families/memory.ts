@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import { notFound, type Call, type Family } from '../http';
 import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf } from '../recollection';
 import { personOf, promisesOf, topicOf, topicsOf } from '../recollection';
 import { conflictsOf, digestOf, graphOf, portraitOf, recallOf } from '../relations';
 import { settleConflict, snapshotOf, threadsOf, timeTravelOf } from '../relations';
+import { newId } from '../store';
 
 const QUESTIONS = ['最近一次出现这种情况是什么时候？', '当时你在顾虑什么？', '下一次你想换一种什么做法？'];
 
@@ -62,7 +62,7 @@ export function memory({ store }: LocalService): Family {
       };
     },
     'POST preferences': changing(({ account, body }) => {
-      const preference = { id: randomUUID(), source: 'manual', confidence: 1, muted: false };
+      const preference = { id: newId(), source: 'manual', confidence: 1, muted: false };
       learnedOf(account).preferences.unshift({ ...preference, ...(body as { kind: string; statement: string }) });
     }),
     'PATCH preferences/:id': changing((call) => {
@@ -75,7 +75,7 @@ export function memory({ store }: LocalService): Family {
     }),
     'POST reflections/start': changing(({ account, body }) => {
       const reflection = {
-        id: randomUUID(),
+        id: newId(),
         seed_pattern: body.seed_pattern as { kind: string; text: string },
         turns: [{ role: 'agent' as const, text: QUESTIONS[0]! }],
       };
@@ -93,7 +93,7 @@ export function memory({ store }: LocalService): Family {
         return reflection;
       }
       const source = { kind: 'reflection_belief', source: 'reflection_answer', confidence: 0.6 };
-      const preference = { id: randomUUID(), ...source, muted: false, statement: answer };
+      const preference = { id: newId(), ...source, muted: false, statement: answer };
       learnedOf(call.account).preferences.unshift(preference);
       return Object.assign(reflection, {
         completed_at: Date.now(),

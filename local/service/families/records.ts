@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import type { MindNode, Recording, RecordMetadata, TranscriptSegment } from '../../../src/core/records/recording';
 import { wellFormed } from '../../../src/core/records/well-formed';
-import { notFound, type Call, type Family } from '../http';
+import { exactly, notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
 import { corrected, heardIn, withMinutes } from '../sample';
 import type { Account, StoredRecord } from '../store';
@@ -173,11 +173,11 @@ export function records(service: LocalService): Family {
       if (!record) return notFound();
       const marked = markedWith(String(call.body.target_lang));
       const { segments = [], metadata } = wellFormed(record.final);
-      return {
+      return exactly({
         items: segments.map(({ text }) => marked(text)),
         chapters: chaptersOf(record.final).map(({ title }) => marked(title)),
         mind_map: Object.fromEntries(labelsOf(metadata?.mindmap?.root).map((label) => [label, marked(label)])),
-      };
+      });
     },
     'GET agent/audio/:id': ({ params, request }) => {
       const audio = store.loadAudio(params.id!);

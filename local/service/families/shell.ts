@@ -20,8 +20,8 @@ export function shell({ store }: LocalService): Family {
     'GET notifications': ({ account, query }) => ({ items: messagesOf(account).slice(0, Number(query.get('limit') ?? 30)) }),
     'GET notifications/unread-count': ({ account }) => ({ unread: messagesOf(account).filter(({ read_at }) => !read_at).length }),
     'PATCH notifications/read': ({ account, body }) => {
-      const ids = body.ids as string[] | undefined;
-      for (const message of messagesOf(account)) if (!ids || ids.includes(message.id)) message.read_at ??= new Date().toISOString();
+      const ids = (body.ids as unknown[] | undefined)?.map(String);
+      for (const message of messagesOf(account)) if (!ids || ids.includes(String(message.id))) message.read_at ??= new Date().toISOString();
       store.changed();
       return {};
     },
