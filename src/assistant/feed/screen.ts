@@ -6,6 +6,7 @@ import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
 import '../../core/ui/desk.css';
+import { glidingRows } from '../../core/ui/glide';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
@@ -30,7 +31,7 @@ export function enter({ view, signal }: Visit): void {
   const keepSteady = steadyTaps();
   const paint = () => {
     if (signal.aborted) return;
-    keepingRowFocus(view, '.od-r', () => render(feed(briefing.now), view));
+    glidingRows(view, '.od-r', () => keepingRowFocus(view, '.od-r', () => render(feed(briefing.now), view)));
     const rows = view.querySelectorAll<HTMLElement>('#od-ag-top .od-r');
     keepSteady($('#od-ag-top', view)!, Array.from(rows, ({ dataset }) => dataset.td).join());
   };

@@ -7,6 +7,7 @@ import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { longList } from '../../core/lists/long-list';
+import { glidingRows } from '../../core/ui/glide';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
@@ -58,7 +59,7 @@ export function enter(visit: Visit): void {
   if (!returning) isAllShown = false;
   const paint = () => {
     if (signal.aborted) return;
-    keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, showAll, load), view));
+    glidingRows(view, '.desk-rows li', () => keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, showAll, load), view)));
     const shown = listed(todos.list ?? []);
     keepSteady($('.od-th-list', view)!, [...shown.map(({ id }) => id), listedDrafts().length].join());
   };

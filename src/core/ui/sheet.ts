@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { define } from '../app';
+import { glidingHeight } from './glide';
 import { icon, type IconName } from './icons';
 import { LAYER, openOverlay, type Overlay } from './overlay';
 import { regainFocus } from './regain-focus';
@@ -45,7 +46,7 @@ export function openSheet(options: SheetOptions, content: SheetContent): Sheet {
   const update = (body: SheetContent, changed?: Partial<SheetHead>) => {
     Object.assign(head, changed);
     overlay.element.ariaLabel = head.title;
-    render(
+    const draw = () => render(
       html`<div class="sheet">
         <header class="sheet-head">
           ${head.icon ? html`<span class="sheet-icon">${icon(head.icon)}</span>` : nothing}
@@ -60,6 +61,7 @@ export function openSheet(options: SheetOptions, content: SheetContent): Sheet {
       </div>`,
       overlay.element,
     );
+    glidingHeight(() => overlay.element.querySelector('.sheet'), draw);
     regainFocus(overlay.element);
   };
   update(content);
