@@ -59,8 +59,8 @@ async function readyIds(): Promise<string[] | undefined> {
  * in the shell's report. An unknown id stays "": under a wrong one, the recording would never be uploaded. Rejects when the
  * shell has answered so late that it has ended the next recording.
  */
-export async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
-  const readyBefore = nativeId ? undefined : readyIds();
+export async function stopShell(seconds: number, nativeId = ''): Promise<FinishedRecording> {
+  const readyBefore = readyIds();
   const stopping = injected.ask('stopRecording');
   // Limited, for a missing answer must not hold up the next recording.
   void noteEnding(within(longestMergeMs(seconds), stopping));
@@ -68,12 +68,13 @@ export async function stopShell(seconds: number, nativeId?: string): Promise<Fin
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
   const reported = asText(info.id);
   if (reported && nativeId && reported !== nativeId && nativeNote(reported)) throw new Error('native ended another recording');
-  const id = reported || nativeId || (await newReadyId(readyBefore));
+  // The shell may have gone on under another id than at the start.
+  const id = reported || (await newReadyId(readyBefore)) || nativeId;
   return { ...info, id, durationSec: info.durationSec ?? seconds };
 }
 
 /** The id of the recording that has become ready since; "" when that is unknown. */
-async function newReadyId(readyBefore: ReturnType<typeof readyIds> | undefined): Promise<string> {
+async function newReadyId(readyBefore: ReturnType<typeof readyIds>): Promise<string> {
   const [before, now] = [await readyBefore, await readyIds()];
   return (before && now?.find((id) => !before.includes(id))) ?? '';
 }

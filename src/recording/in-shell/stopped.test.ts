@@ -179,24 +179,29 @@ test('when a late answer ends the next recording, both are still uploaded with t
   expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual([['take 0', first], ['take 1', second]]);
 });
 
-test('when the shell goes on under another id, both parts are uploaded, each under its own key', async () => {
+test.each([
+  ['names it', 'one', 'two', { id: 'two' }],
+  ['doesn’t', 'three', 'four', {}],
+])('when the shell goes on under another id, and %s at the end, both parts are uploaded under their own keys', async (_, first, second, named) => {
   define({ _uploadNative: uploadNative, loadList: async () => undefined, setActive: async () => undefined });
   saveTokens({ access: 'token' });
   // For the message about the recovered part.
   document.body.classList.add('phone-screen');
   const sent: string[][] = [];
-  const items: RecoverableSession[] = [{ id: 'first', state: 'recording', durationSec: 60 }];
+  const items: RecoverableSession[] = [{ id: first, state: 'recording', durationSec: 60 }];
   window.KestroNative = {
-    startRecording: async () => ({ id: 'first' }),
+    startRecording: async () => ({ id: first }),
     async stopRecording() {
       items[0]!.state = 'interrupted';
-      return { id: 'second', durationSec: 60 };
+      items.push({ id: second, state: 'ready' });
+      return { durationSec: 60, ...named };
     },
     getRecordingStatus: async () => ({ recording: false, paused: false }),
-    listRecoverable: async () => ({ items }),
+    listRecoverable: async () => ({ items: structuredClone(items) }),
     recoverRecording: async (id) => ({ id, durationSec: 60 }),
     async uploadRecording(id, _url, _headers, { client_ref }) {
       sent.push([id, client_ref!]);
+      items.splice(items.findIndex((item) => item.id === id), 1);
       return { ok: true, status: 200, body: `{"ok":true,"data":{"id":"record of ${id}"}}` };
     },
   };
@@ -204,7 +209,7 @@ test('when the shell goes on under another id, both parts are uploaded, each und
   noteSession(session);
   await sendNativeRecording(session);
   await recoverFromShell();
-  expect(sent).toEqual([['second', expect.not.stringMatching('ref')], ['first', 'ref']]);
+  expect(sent).toEqual([[second, expect.not.stringMatching('ref')], [first, 'ref']]);
 });
 
 test('finishing a recording whose end was refused doesn’t end one that is just starting', async () => {
