@@ -320,6 +320,18 @@ test('a recording found on a full disk after the session has ended doesn\'t hide
   await expect(page.locator('.phone-rec-list')).toBeVisible();
 });
 
+test('after a session that ended during a recording, the sign-in form says that the recording is safe', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  site.service.store.endSessions(site.service.store.account(person.phone).user.id);
+  await page.evaluate(() => fetch('/api/v1/kestrix/records'));
+  await control(page, 'done').tap();
+  await expect(page.getByText('录音已保存至本机 · 登录后自动上传')).toBeVisible();
+  await fillCode(page, person.phone);
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test('a session that has expired only by the device\'s clock is renewed; after its real end, the sign-in form isn\'t reloaded', async ({
   page,
   person,

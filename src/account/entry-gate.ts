@@ -1,11 +1,11 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, App, emit, fetchAhead, icon, navigateTo } from '../core';
+import { $, App, emit, fetchAhead, icon, navigateTo, on } from '../core';
 import { shareToken } from '../core/ui/share-token';
 import { told } from '../core/ui/told';
 import { acceptLegal, openLegal } from '../legal';
 import { clearTokens, KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
-import { openForgotPassword } from './index';
+import { atSignIn, openForgotPassword } from './index';
 import { isCode, isPhone, SmsCodeButton } from './sms-code';
 import './fields.css';
 import './entry-gate.css';
@@ -37,8 +37,10 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
   let failedPasswords = 0;
   /** Set after several wrong passwords, until the user chooses a tab. */
   let suggestsCode = false;
+  /** Tells users whose session has ended what becomes of their recordings. */
+  let kept: string | undefined;
 
-  const paint = () => render(html`${hero()}${screens[screen]()}`, cover);
+  const paint = () => render(html`${hero(kept)}${screens[screen]()}`, cover);
   const say = (next?: Message) => {
     message = next;
     paint();
@@ -212,6 +214,13 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     entering: () => waiting('登录成功，正在进入…'),
   };
 
+  const findKept = async () => {
+    kept = await atSignIn.kept().catch(() => undefined);
+    paint();
+  };
+  on('unsent-changed', () => void findKept());
+  void findKept();
+
   // Before the user's consent, the consent dialog does this. The user may have agreed while this module was loading.
   if (!loadTokens().access && KestroAuth.hasConsent()) void runOneKey();
   else paint();
@@ -220,9 +229,9 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
 
 const BARS = [10, 16, 22, 14, 28, 20, 34, 24, 38, 30, 40, 40, 30, 38, 24, 34, 20, 28, 14, 22, 16, 10];
 
-const hero = () => html`<header class="entry-hero">
+const hero = (kept?: string) => html`<header class="entry-hero">
   <span class="entry-mark">${icon('microphone')}</span>
   <div class="entry-wave" aria-hidden="true">${BARS.map((height) => html`<i style="height:${height}px"></i>`)}</div>
   <h1>Odalen Halvane</h1>
-  <p>专心谈话，其余交给我们</p>
+  ${kept ? html`<p class="kept">${icon('check')}${told(kept)}</p>` : html`<p>专心谈话，其余交给我们</p>`}
 </header>`;

@@ -39,6 +39,9 @@ export async function showGuestForm(visit: Visit): Promise<void> {
   (await import('./legacy/guest-form')).showGuestForm(visit);
 }
 
+/** Provided by a later feature: what the sign-in form says about data that the device has kept. */
+export const atSignIn = { kept: async (): Promise<string | undefined> => undefined };
+
 /** True for a phone account with a session that may still be valid. */
 function isSignedIn(): boolean {
   const user = KestroAuth.getUser();

@@ -1,3 +1,4 @@
+import { atSignIn } from '../account';
 import { App, define } from '../core';
 import { newKey, whenUserLeaves } from '../net';
 import { installActions } from './actions';
@@ -50,6 +51,7 @@ export function installRecording(): void {
     _newClientRef: newKey,
     _finishNative: (id) => import('./in-shell/finish-unended').then(({ finishUnended }) => finishUnended(id)),
   });
+  atSignIn.kept = () => import('./at-sign-in').then(({ textAtSignIn }) => textAtSignIn());
   installRecordingState();
   // A guest's recording continues, and goes to the account that the guest signs in to.
   whenUserLeaves((deleted) => void (currentRecording()?.owner && (deleted ? cancelRecording() : finishRecording())));

@@ -26,7 +26,8 @@ async function checkForStray(): Promise<void> {
 }
 
 function ask(stray: RecordingSession): void {
-  const length = fmtDur(Math.floor(stray.seconds()));
+  const seconds = Math.floor(stray.seconds());
+  const length = seconds ? fmtDur(seconds) : '?';
   const claim = stray.owner === UNKNOWN ? '，完成后存到你的账号' : '';
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${length}）。选"继续录音"会接着录${claim}；关闭会停掉它，原音留在本机录音库。`,
