@@ -43,15 +43,11 @@ async function retry(id: string): Promise<void> {
   }
 }
 
+/** As in row-gestures.css. */
 const COLLAPSE_MS = 180;
 
 function deleteRecord(id: string, row: HTMLElement): void {
   closeRow();
   row.inert = true;
-  row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], {
-    duration: COLLAPSE_MS,
-    easing: 'ease-out',
-    fill: 'forwards',
-  });
   setTimeout(() => void removeRecording(id), COLLAPSE_MS);
 }
