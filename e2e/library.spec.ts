@@ -46,6 +46,10 @@ test('a swipe uncovers a row’s button, a scroll moves the list, a pull refresh
   await expect(page.locator('[data-proto-state="rec"]')).toHaveClass(/active/);
   await drag(page, [x, y], [x - 40, y]);
   await expect(page.locator('.kx-rl-row.open')).toHaveCount(0);
+  // Another screen covers it, too.
+  await uncover(page, '会议 2');
+  for (const tab of ['me', 'rec']) await page.locator(`.phone-bottombar [data-proto-go=${tab}]`).tap();
+  await expect(page.locator('.kx-rl-row.open')).toHaveCount(0);
 
   // A scroll moves the list, which keeps its size, and opens nothing.
   const list = page.locator('.phone-rec-list');

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { $, icon } from '../core';
+import { $, icon, on } from '../core';
 import { refresh } from './list-screen';
 import './row-gestures.css';
 
@@ -143,6 +143,7 @@ export function followFingers(): void {
     touched.addEventListener('touchcancel', endGesture, { signal });
   };
 
+  on('view-entered', closeRow);
   list.addEventListener('click', keepFromRows, { capture: true });
   list.addEventListener('touchstart', start, { passive: true });
 }
