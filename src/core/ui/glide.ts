@@ -25,7 +25,8 @@ export function glidingRows(view: HTMLElement, rows: string, draw: () => void): 
   if (!hasMoved || !mayMove()) return;
   for (const [row, top] of now) {
     const from = before.get(row);
-    if (from === undefined) row.animate({ opacity: [0, 1] }, GLIDE);
+    // Not at once: another row is still leaving the place.
+    if (from === undefined) row.animate({ opacity: [0, 0, 1], offset: [0, 0.7, 1] }, GLIDE);
     else if (from !== top) row.animate({ transform: [`translateY(${from - top}px)`, 'none'] }, GLIDE);
   }
 }
