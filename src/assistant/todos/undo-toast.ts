@@ -11,8 +11,8 @@ const SHOWN_MS = 5000;
 
 let remove: () => void = () => undefined;
 whenUserLeaves(() => remove());
-// It would lie on the keys of a conversation.
-on('view-entered', ({ view }) => viewOf(view)?.talking && remove());
+// It would lie on the keys of a conversation, or on the button that sends a mail.
+on('view-entered', ({ view }) => (viewOf(view)?.talking || view === 'confirm') && remove());
 keepFromRenewal(() => document.querySelector('.od-undo') !== null);
 
 const newest = latest();
