@@ -353,6 +353,42 @@ test('mails that are approved one after another don’t wait for each other: all
   await expect.poll(() => workOf(account).sent.length).toBe(3);
 });
 
+test('when the app is closed before an approval has left it, the user reads that the mail was not sent', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  drafted(site.service.store.account(person.phone), 'a', '报价');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(card(page, '报价')).toBeVisible();
+  const hangs = site.service.faults.add({ path: 'agent/runs', method: 'GET', until: new Promise(() => undefined) }).hit;
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await hangs;
+  site.service.faults.clear();
+  await page.reload();
+  await expect(card(page, '报价').getByText('处理中…')).toBeVisible();
+  await page.clock.setFixedTime(Date.now() + 61_000);
+  await expect(card(page, '报价').getByRole('alert')).toContainText('操作失败：网络异常。');
+});
+
+test('while the service sends a mail without listing it, the page doesn’t say that nothing waits', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  const line = gate();
+  const isUnderWay = site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened }).hit;
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await isUnderWay;
+  const run = workOf(account).runs[0]!;
+  const { pending_approvals } = run;
+  run.pending_approvals = [];
+  await expect(page.getByText('正在发送…')).toBeVisible();
+  run.pending_approvals = pending_approvals;
+  line.open();
+  await expect(page.getByText('没有需要二次确认的重要操作')).toBeVisible();
+  expect(workOf(account).sent).toHaveLength(1);
+});
+
 test('a mail is sent at once while an earlier read of the drafts hangs', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);

@@ -56,6 +56,9 @@ export const isStillDrafting = (): boolean =>
 
 const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => mayChange(decision, Date.now()) && !decision.isCopy);
 
+/** Whether an approval is under way. Some services don't list its draft meanwhile. */
+export const isSending = (): boolean => decisions().some(({ decision }) => isOpen(decision) && decision.approved);
+
 const mayBeOut = (decision: Decision) => decision.approved && decision.state !== 'gone';
 
 /** Whether a draft of the recording may have been sent: drafted again, the same action would go out twice. */

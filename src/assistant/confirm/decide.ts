@@ -116,11 +116,11 @@ export async function decide(recordId: string, group: ApprovalGroup, approved: b
   }
 }
 
-async function sendDecision(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<void> {
+/** Checks that the draft still waits, as the user has read it, and refuses its copies. `isFirst`: it had no decision before. */
+async function prepare(recordId: string, group: ApprovalGroup, approved: boolean, isFirst: boolean): Promise<void> {
   const id = idOf(group);
-  const signal = userSignal();
   const runs = await readRuns(recordId);
-  const earlier = decisionOn(recordId, id);
+  const earlier = isFirst ? undefined : decisionOn(recordId, id);
   const others = decisionsOn(recordId).filter((one) => one.id !== id && one.decision.deed === deedOf(group));
   if (earlier && !isOpen(earlier)) throw new Notice(earlier.state === 'gone' ? (earlier.reason ?? GONE) : HANDLED);
   if (!mayDecide(approved, earlier, others.map((one) => one.decision))) throw new ServiceError(STILL_WORKING, 409, 'AT_IT');
@@ -130,11 +130,26 @@ async function sendDecision(recordId: string, group: ApprovalGroup, approved: bo
   // A refusal of a copy that doesn't arrive is sent again later.
   const copies = group.duplicates.filter((copy) => mayDecide(false, decisionOn(recordId, idOf(copy)), []));
   await refuse(recordId, copies, true).catch(() => undefined);
-  signal.throwIfAborted();
+}
 
+async function sendDecision(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<void> {
+  const id = idOf(group);
+  const signal = userSignal();
   const body = text.edited_body ?? draftOf(group.approval).body;
-  const decision = newDecision(group, approved, approved && hasOwnText(group.approval) ? { body } : {});
-  if (!storeDecision(recordId, id, decision)) throw new ServiceError('手机存储空间不足', 0, 'FULL');
+  const begin = () => {
+    const decision = newDecision(group, approved, approved && hasOwnText(group.approval) ? { body } : {});
+    if (!storeDecision(recordId, id, decision)) throw new ServiceError('手机存储空间不足', 0, 'FULL');
+    return decision;
+  };
+  const isFirst = !decisionOn(recordId, id);
+  // Stored before it is sent: if the page ends meanwhile, the next one says that it didn't arrive.
+  if (isFirst) begin();
+  await prepare(recordId, group, approved, isFirst).catch((error: unknown) => {
+    if (isFirst && !signal.aborted) storeDecision(recordId, id);
+    throw error;
+  });
+  signal.throwIfAborted();
+  const decision = begin();
   const noteAnswer = (answer: Answer, more?: Partial<Decision>) => {
     storeDecision(recordId, id, afterAnswer({ ...decision, ...more }, answer, decisionOn(recordId, id)));
     emit('approvals-changed');

@@ -13,7 +13,7 @@ import { told } from '../../core/ui/told';
 import { roleName } from '../runs/agent-run';
 import {
   decideHere, dismissGone, dropEdit, editText, followOutcomes, goneDrafts, groups, hasSent,
-  isSentAsAnother, isStillDrafting, load, shown,
+  isSending, isSentAsAnother, isStillDrafting, load, shown,
 } from './approvals';
 import { attemptOn } from './attempts';
 import '../../core/ui/desk.css';
@@ -69,7 +69,7 @@ function card(record: Recording): TemplateResult {
   if (isStillDrafting()) return draftingState(0);
   return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, idOf, approvalCard)}
     ${repeat(goneDrafts(), ({ id }) => id, goneCard)}
-    ${waiting.length === 0 ? nothingWaits(record) : nothing}`;
+    ${waiting.length > 0 ? nothing : isSending() ? awaited('正在发送…') : nothingWaits(record)}`;
 }
 
 function draftingState(steps: number): TemplateResult {
