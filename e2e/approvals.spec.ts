@@ -675,6 +675,8 @@ test('random decisions in two tabs, lost requests and a slow mail server: each m
   };
   let now = Date.now();
   const waitAMinute = async () => {
+    // No request takes that long.
+    for (const all of answered) await all();
     for (const end of hanging) end(roll(2) === 0);
     hanging = [];
     // What still waits was not sent: the user may refuse it now.
@@ -747,7 +749,6 @@ test('random decisions in two tabs, lost requests and a slow mail server: each m
     await frames(tab, roll(4) * 2);
   }
   site.service.faults.clear();
-  for (const all of answered) await all();
   await waitAMinute();
   console.log(`80 steps: ${JSON.stringify(done)}; ${sent.length} mails went out`);
   expect(sent.length).toBeGreaterThan(5);
