@@ -1,3 +1,4 @@
+import { parseTime } from '../text/format';
 import type { Recording } from './recording';
 
 /** Parsed dates. Parsing is slow, and each redraw needs thousands of them. */
@@ -7,8 +8,7 @@ const times = new WeakMap<Recording, number>();
 export function timeOf(recording: Recording): number {
   let time = times.get(recording);
   if (time === undefined) {
-    const { created_at } = recording;
-    time = (typeof created_at === 'string' ? Date.parse(created_at) : Number(created_at)) || 0;
+    time = parseTime(recording.created_at)?.getTime() ?? 0;
     times.set(recording, time);
   }
   return time;

@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import { expect, test, vi } from 'vitest';
 
-const answers: ((id: string) => void)[] = [];
+const answers: ((id: number) => void)[] = [];
 window.fetch = () => new Promise((resolve) => answers.push((id) => resolve(Response.json({ ok: true, data: { id } }))));
 render(
   html`<header class="phone-topbar"><h1 class="title"></h1><p class="sub"></p></header>
@@ -18,16 +18,16 @@ const { defineView } = await import('../places/views');
 installRecordsStore();
 defineView({ name: 'summary', ofRecording: true });
 
-test('a recording that is opened twice in a row is shown', async () => {
-  const opened = openRecord('a');
-  void openRecord('a');
+test('a recording that is opened twice in a row is shown, also if the service sends its id as a number', async () => {
+  const opened = openRecord('7');
+  void openRecord('7');
   await vi.waitFor(() => expect(activeView()).toBe('summary'));
   for (const answer of answers) {
-    answer('a');
+    answer(7);
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
   expect(await opened).toBe(true);
-  expect([App.activeRecord?.id, activeView()]).toEqual(['a', 'summary']);
+  expect([App.activeRecord?.id, activeView()]).toEqual(['7', 'summary']);
 });
 
 test('a correction of the open recording is cached for the next start', async () => {

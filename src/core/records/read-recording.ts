@@ -1,4 +1,4 @@
-import { FIRST_API, read, ServiceError } from '../../net';
+import { asText, FIRST_API, read, ServiceError } from '../../net';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
@@ -6,7 +6,7 @@ import { recordings } from './recordings';
 export async function readRecording(id: string): Promise<Recording> {
   const moment = recordings.moment();
   const recording = await read<Recording>(FIRST_API.record(id), { anew: true });
-  if (recording.id !== id) throw new ServiceError('', 0);
+  if (asText(recording.id) !== id) throw new ServiceError('', 0);
   return recordings.put(recording, moment);
 }
 

@@ -45,9 +45,9 @@ export const recordings = {
 
   /** Stores a full recording from the service. */
   put(recording: Recording, asked = changes): Recording {
-    const { id } = recording;
+    const { id } = wellFormed(recording);
     const before = held.get(id);
-    const answer = { ...withUnchanged(before, wellFormed(recording)) };
+    const answer = { ...withUnchanged(before, recording) };
     // A reply without metadata keeps the known sound, names and ticked todos.
     if (before?.metadata) answer.metadata ??= lastingOf(before.metadata);
     const later = newsSince(id, asked);
@@ -105,7 +105,8 @@ export const recordings = {
 
 function hold(recording: Recording): void {
   if (held.get(recording.id) === recording) return;
-  held.set(recording.id, wellFormed(recording));
+  const { id } = wellFormed(recording);
+  held.set(id, recording);
   changes++;
 }
 

@@ -20,6 +20,8 @@ describe('days, seen on a Wednesday at ten', () => {
     ['2026-03-17T23:50:00', '昨天'],
     ['2026-03-12T08:00:00', '周四'],
     ['2026-03-07T08:00:00', '3月7'],
+    [String(Date.parse('2026-03-17T08:00:00')), '昨天'],
+    [Date.parse('2026-03-17T08:00:00') / 1000, '昨天'],
     ['no date', ''],
   ])('%s reads %s', (time, label) => {
     vi.useFakeTimers({ now: new Date('2026-03-18T10:00:00') });

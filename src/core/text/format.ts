@@ -83,9 +83,11 @@ export function fmtAge(time: string | number | undefined | null): string {
   return fmtMonthDay(date);
 }
 
+/** Services send ISO texts, or milliseconds or seconds since 1970, which some databases return as text. */
 export function parseTime(time: string | number | undefined | null): Date | null {
   if (!time) return null;
-  const date = new Date(time);
+  const count = Number(time);
+  const date = new Date(Number.isNaN(count) ? time : count < 1e11 ? count * 1000 : count);
   return Number.isNaN(date.getTime()) ? null : date;
 }
 

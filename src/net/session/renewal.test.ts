@@ -134,6 +134,9 @@ test('a profile without phone or id keeps those of the signed-in user', () => {
   expect(KestroAuth.getUser()).toEqual({ id: 'anna', display_name: 'Anna', phone: '13800000000', is_anonymous: false });
   KestroAuth._setUser({ id: 'ben' });
   expect(KestroAuth.getUser()).toEqual({ id: 'ben' });
+  // Recordings and other data note their owner's id as text.
+  KestroAuth._setUser({ id: 7 as unknown as string });
+  expect(KestroAuth.getUser()).toEqual({ id: '7' });
 });
 
 test('a late reply to a profile change doesn’t replace the next user’s profile', async () => {

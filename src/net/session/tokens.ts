@@ -1,3 +1,4 @@
+import { inForm } from '../list-of';
 import { loadItem, loadJson, saveItem, saveJson } from '../storage';
 import { noteUser } from '../user-change';
 import { withoutNulls } from '../../shell/without-nulls';
@@ -79,7 +80,7 @@ export function loadUser(): UserProfile | null {
 
 /** Merges the reply's user into the stored profile. Fields that the reply leaves out stay, such as the phone number. */
 export function saveUser(user: UserProfile): void {
-  withoutNulls(user);
+  inForm(withoutNulls(user), { texts: ['id', 'phone'] });
   noteUser(user.id);
   const known = loadUser();
   const before: UserProfile = (!user.id || known?.id === user.id ? known : null) ?? {};
