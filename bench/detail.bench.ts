@@ -2,11 +2,9 @@ import type { Locator, Page } from '@playwright/test';
 import { expect, test } from '../e2e/site';
 import { silence } from '../local/service/silence';
 import { meeting } from '../e2e/meeting';
-import { report } from './report';
+import { fastest, report } from './report';
 
 const RUNS = 9;
-/** The fastest run is the page's own cost: other programs can only add time. */
-const fastest = (times: number[]) => Math.min(...times);
 const SENTENCES = 6000;
 
 /** Time from a tap until `selector` has been painted, in ms. */

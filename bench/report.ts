@@ -9,3 +9,6 @@ export function report(name: string, value: number, limit: number, unit = ''): v
 export function median(values: number[]): number {
   return values.sort((one, other) => one - other)[Math.floor(values.length / 2)]!;
 }
+
+/** The fastest run is the page's own cost: other programs can only add time. */
+export const fastest = (times: number[]): number => Math.min(...times);
