@@ -305,6 +305,38 @@ test.describe('the shell', () => {
     });
   }
 
+  test('records for an ended page, during a call: going on with it shows the pause, and how much is recorded', async ({ page, person }) => {
+    await person.putInShell();
+    await page.addInitScript(leaveRecording);
+    await person.open('/odalen/app/?embed=android');
+    await expect(page.getByText('上次录音未结束')).toBeVisible();
+    await page.evaluate(() => {
+      window.localShell.warn('AUDIO_FOCUS_LOST');
+      window.localShell.faults.resumeRecording = 'refuse';
+    });
+    // The user decides after the call has begun.
+    await page.waitForTimeout(3000);
+    await page.getByRole('button', { name: '继续录音' }).tap();
+    await expect(control(page, 'pause')).toHaveText(/继续/);
+    const { session } = (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!;
+    const shown = Number((await page.locator('.phone-rectimer').textContent())!.slice(-2));
+    expect(Math.abs(shown - session!.durationSec!)).toBeLessThan(1.5);
+  });
+
+  test('records for an ended page: the buttons pressed in its notification are carried out in turn, and no notice asks about it', async ({
+    page, person, site,
+  }) => {
+    await person.putInShell();
+    await page.addInitScript(leaveRecording);
+    await person.open('/odalen/app/?embed=android');
+    const notice = page.getByText('上次录音未结束');
+    await expect(notice).toBeVisible();
+    await enoughRecorded(page);
+    await page.evaluate(() => ['pause', 'finish'].forEach(window.__recActionHandler));
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+    await expect(notice).toHaveCount(0);
+  });
+
   test('records for an ended page, and stops by itself: the notice says so, and the recording is uploaded', async ({ page, person, site }) => {
     await person.putInShell();
     await page.addInitScript(leaveRecording);

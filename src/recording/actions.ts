@@ -48,7 +48,8 @@ let lastAction: Promise<unknown> = Promise.resolve();
 function actFromNotification(action: string): void {
   const act = () => NOTIFICATION[action]?.();
   if (App.recording) return void act();
-  const takeOver = () => import('./in-shell/stray').then(({ takeOverFor }) => takeOverFor(action));
+  // The button before may have taken it over meanwhile.
+  const takeOver = async () => App.recording || (await import('./in-shell/stray-check')).takeOverFor(action);
   lastAction = lastAction.then(takeOver).then((isTaken) => isTaken && act()).catch(reportError);
 }
 

@@ -104,8 +104,13 @@ export class RecordingSession {
     this.measured = seconds;
     this.lookedAt = askedAt;
     if (seconds === measured || (seconds > lookedAt - TOLERANCE_SEC && seconds < this.seconds() + TOLERANCE_SEC)) return;
+    this.setClock(seconds);
+  }
+
+  /** Sets the clock to the length that the recorder reports at this moment. */
+  setClock(seconds: number): void {
     this.startedAt = (this.stoppedAt ?? performance.now()) - seconds * 1000;
-    this.lookedAt = seconds;
+    this.measured = this.lookedAt = seconds;
   }
 
   /** Marks the present moment, and returns it; null right after another mark. */

@@ -25,11 +25,14 @@ async function checkForStray(): Promise<void> {
   if (!$('#kxRecErr')) ask(stray);
 }
 
+/** Removes the card that asks about the stray recording. */
+let dropCard = () => {};
+
 function ask(stray: RecordingSession): void {
   const seconds = Math.floor(stray.seconds());
   const length = seconds ? fmtDur(seconds) : '?';
   const claim = stray.owner === UNKNOWN ? '，完成后存到你的账号' : '';
-  showError('stale', {
+  dropCard = showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${length}）。选"继续录音"会接着录${claim}；关闭会停掉它，原音留在本机录音库。`,
     onPrimary: () => void goOn(stray),
     onClose() {
@@ -52,10 +55,31 @@ async function goOn(stray: RecordingSession): Promise<void> {
       return toast('这段录音已经停止，正在保存 · 会议还在进行请重新开始录音', 8000);
     }
     if (stray.owner === UNKNOWN) stray.owner = recordingOwner();
+    // While the user was deciding, the recorder may have stood still.
+    if (seconds) stray.setClock(seconds);
     beginNative(stray);
     resume(stray);
   }
   if (App.recording) App._switchTo('transcript');
+}
+
+/**
+ * For a button of the shell's notification: makes the stray recording this page's, and returns true when the action can be
+ * carried out on it. "finish" is carried out here.
+ */
+export async function takeOverFor(action: string): Promise<boolean> {
+  const stray = await strayRecording();
+  const mayTake = stray && stray !== shellRecorder.unended && isOwn(stray.owner);
+  if (!stray || !(mayTake || action === 'finish')) return false;
+  dropCard();
+  if (action === 'finish') {
+    void endStray(stray);
+    return false;
+  }
+  beginNative(stray);
+  // It may be paused.
+  await stray.recorder.check();
+  return true;
 }
 
 /** Ends a stray recording that the user doesn't want. The sound stays on the device, and only the user can upload it. */

@@ -1,8 +1,7 @@
 import { emit } from '../../core';
 import { newKey } from '../../net';
-import { isOwn, messageOf, nativeNote, recoverableRecordings, unendedNative, UNKNOWN } from '../../pipeline';
+import { messageOf, nativeNote, recoverableRecordings, unendedNative, UNKNOWN } from '../../pipeline';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
-import { beginNative } from '../recording';
 import { save } from '../save';
 import { RecordingSession } from '../session';
 import { NativeCapture, newestRunning } from './native-capture';
@@ -34,12 +33,14 @@ export async function strayRecording(): Promise<RecordingSession | null | undefi
   if (isRecorderBusy()) return null;
   const { clientRef, owner, marks = [] } = nativeNote(id) ?? { clientRef: newKey(), owner: UNKNOWN };
   const session = new RecordingSession(new NativeCapture(id), clientRef, owner, [...marks]);
-  session.correctClock(seconds);
+  session.setClock(seconds);
   return session;
 }
 
-/** The last page or the system may have paused it. A recorder that isn't paused refuses this. */
-export const resume = ({ capture }: RecordingSession) => void capture.resume().catch(() => undefined);
+/** The last page or the system may have paused it. A recorder that isn't paused refuses this, and so does one during a call. */
+export function resume({ capture, recorder }: RecordingSession): void {
+  void capture.resume().catch(() => undefined).then(() => recorder.check());
+}
 
 /** Ends a stray recording in the shell. The ended page has left its notification of a running recording. */
 export function stopStray(stray: RecordingSession): Promise<FinishedRecording> {
@@ -56,18 +57,4 @@ export async function endStray(stray: RecordingSession): Promise<void> {
     refuse('stop-fail', '失败', messageOf(error));
   }
   emit('unsent-changed');
-}
-
-/**
- * For a button of the shell's notification: makes the stray recording this page's, and returns true when the action can be
- * carried out on it. "finish" is carried out here.
- */
-export async function takeOverFor(action: string): Promise<boolean> {
-  const stray = await strayRecording();
-  if (stray && action === 'finish') void endStray(stray);
-  if (!stray || action === 'finish' || stray === shellRecorder.unended || !isOwn(stray.owner)) return false;
-  beginNative(stray);
-  // It may be paused.
-  await stray.recorder.check();
-  return true;
 }
