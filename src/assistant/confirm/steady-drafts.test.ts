@@ -42,13 +42,13 @@ beforeEach(() => {
   };
 });
 
-test.each([150, 300, 500, 900])('who goes on tapping "send" sends one draft, and the next one after having read it: every %i ms', (pause) => {
+test.each([150, 300, 500, 900, 1200])('who goes on tapping "send" sends one draft, and the next one after having read it: every %i ms', (pause) => {
   for (let time = 0; time < 20_000; time += pause) {
     tap();
     vi.advanceTimersByTime(pause);
   }
   expect(sent).toEqual(['报价']);
-  vi.advanceTimersByTime(1000);
+  vi.advanceTimersByTime(1500);
   tap();
   expect(sent).toEqual(['报价', '合同']);
 });
@@ -59,7 +59,7 @@ test.each([
     document.querySelector('textarea')!.dispatchEvent(new Event('input', { bubbles: true }));
     tap();
   }],
-  ['of a user who has read the next draft', 1050, () => tap()],
+  ['of a user who has read the next draft', 1550, () => tap()],
 ])('a tap %s counts', (_, pause, tapAgain) => {
   tap();
   vi.advanceTimersByTime(SLOW_MS + pause);

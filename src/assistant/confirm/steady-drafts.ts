@@ -2,7 +2,7 @@ import { toast } from '../../core';
 import { steadyTaps } from '../../core/ui/steady-taps';
 
 /** Least time in which a user can read a draft. */
-const READ_MS = 1000;
+const READ_MS = 1500;
 /** Largest distance between two taps of a finger that goes on tapping. */
 const NEAR_PX = 24;
 
