@@ -386,6 +386,24 @@ test.describe('the shell', () => {
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
+  test('records for an ended page, and the app is closed while it saves a recording that the user has stopped: only the user can upload it', async ({
+    page, person, site,
+  }) => {
+    await person.putInShell();
+    await page.addInitScript(leaveRecording);
+    await person.open('/odalen/app/?embed=android');
+    await expect(page.getByText('上次录音未结束')).toBeVisible();
+    await enoughRecorded(page);
+    await page.evaluate(() => (window.localShell.faults.stopRecording = 'hang'));
+    await page.getByRole('button', { name: '关闭' }).tap();
+    await page.reload();
+    await recover(page);
+    await expect(rows(page)).toContainText('没有上传 · 原音仍在本机');
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await rows(page).getByRole('button', { name: '重试' }).tap();
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
   test('records for an ended page: after its end in the notification, no notice asks about it', async ({ page, person }) => {
     await page.clock.install();
     await person.putInShell();

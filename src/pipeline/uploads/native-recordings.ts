@@ -13,6 +13,8 @@ interface NativeNote {
   marks?: readonly number[];
   /** Absent while the recording runs, and when its page was killed. */
   hasEnded?: boolean;
+  /** The user has stopped it instead of taking it over: only they can upload it. */
+  isLeft?: true;
 }
 
 const KEY = 'kx_native_recordings';

@@ -1,13 +1,15 @@
 import { App, emit, telemetry, toast } from '../../core';
 import { asText, loadTokens, within } from '../../net';
-import { isOwnerless, listedRecordings, messageOf, pending, reasonAgainstUpload, recoverableRecordings, uploadQueue } from '../../pipeline';
+import { isOwnerless, listedRecordings, messageOf, nativeNote, pending } from '../../pipeline';
+import { reasonAgainstUpload, recoverableRecordings, uploadQueue } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
 import { isCapturing } from '../talks';
+import { nativePayload } from './native-upload';
 import { recordedSeconds } from './recorded-seconds';
 import { longestMergeMs, unlessRefused } from './shell-recorder';
-import { checkLater } from './stray-check';
+import { checkLater, keepUnsent } from './stray-check';
 
 // Uploads the recordings that the shell has kept: interrupted ones, and those that ended without a report to the page.
 
@@ -49,16 +51,21 @@ async function recoverSessions(): Promise<number> {
     recoverLater();
     return 0;
   }
-  claimReady(items.filter(({ state }) => state === 'ready'));
+  const isLeft = ({ id }: RecoverableSession) => nativeNote(id)?.isLeft === true;
+  const wanted = items.filter((item) => !isLeft(item));
+  claimReady(wanted.filter(({ state }) => state === 'ready'));
   // A recording that still runs for an ended page is the user's to decide on. The others wait.
   if (typeof (await recordedSeconds()) === 'number') {
     checkLater();
     recoverLater();
     return 0;
   }
+  for (const item of items.filter((one) => isLeft(one) && !hasRow(one))) {
+    await keepUnsent(nativePayload(item.id, item.durationSec ?? 0, item), item.state !== 'ready');
+  }
   const mayFinish = ({ state, finalizeAttempts = 0 }: RecoverableSession) =>
     UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_FINALIZE_ATTEMPTS;
-  const unfinished = items.filter(mayFinish);
+  const unfinished = wanted.filter(mayFinish);
   let finished = 0;
   for (const item of unfinished) {
     if (!mayBegin()) {

@@ -1,6 +1,6 @@
 import { $, App, emit, fmtDur, showError, toast } from '../../core';
 import { loadTokens, within } from '../../net';
-import { isOwn, isOwnerless, recordingOwner, UNKNOWN, uploadQueue } from '../../pipeline';
+import { isOwn, isOwnerless, nativeNote, noteNative, recordingOwner, UNKNOWN, uploadQueue } from '../../pipeline';
 import { beginNative } from '../recording';
 import type { RecordingSession } from '../session';
 import { nativePayload } from './native-upload';
@@ -84,11 +84,18 @@ export async function takeOverFor(action: string): Promise<boolean> {
 
 /** Ends a stray recording that the user doesn't want. The sound stays on the device, and only the user can upload it. */
 export async function leaveStray(stray: RecordingSession): Promise<void> {
+  const { nativeId } = stray.capture;
+  const note = nativeNote(nativeId);
+  // Noted first: saving may take the shell minutes, and a page that starts meanwhile would upload the recording.
+  if (note) noteNative(nativeId, { ...note, isLeft: true });
   const info = await stopStray(stray);
   if (!info.id || (stray.owner === UNKNOWN && isOwnerless(info.id))) return emit('unsent-changed');
-  const { payload, owner } = nativePayload(info.id, info.durationSec, info, originOf(info.id, stray));
-  await uploadQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
+  await keepUnsent(nativePayload(info.id, info.durationSec, info, originOf(info.id, stray)));
 }
+
+/** Queues a recording that only the user can upload. */
+export const keepUnsent = ({ payload, owner }: ReturnType<typeof nativePayload>, unfinished?: boolean) =>
+  uploadQueue.enqueue('native', { ...payload, unfinished }, { owner, error: '没有上传', stopped: 'stopped' });
 
 let nextCheck = 0;
 
