@@ -269,26 +269,6 @@ test('todos that are new after an answer in the chat appear when the user return
   await expect(page.locator('#od-ag-top')).toContainText('发报价', { timeout: 5000 });
 });
 
-test('a long answer grows below its question, which stays where it is', async ({ page, person }) => {
-  person.has({ title: '周一例会', summary: `${'好。\n\n'.repeat(40)}到此为止` });
-  await person.open();
-  await page.locator('.phone-rec-list').getByText('周一例会').tap();
-  await page.getByRole('tab', { name: '问答' }).tap();
-  for (const ask of ['问这段录音…', '问点什么']) {
-    for (const text of ['怎么样？', '还有呢？']) {
-      await page.getByRole('textbox', { name: ask }).fill(text);
-      await page.getByRole('textbox', { name: ask }).press('Enter');
-      const question = page.locator('.phone-view.active .exchange').getByText(text, { exact: true });
-      const asked = await question.boundingBox();
-      await expect(page.getByText('到此为止').last()).toBeAttached();
-      await expect(page.locator('.active [aria-busy=true]')).toHaveCount(0);
-      expect(await question.boundingBox()).toEqual(asked);
-      await expect(page.getByText('到此为止').last()).not.toBeInViewport();
-    }
-    await go(page, 'chat');
-  }
-});
-
 test('an answer that breaks off after any number of events is completed by a retry, without a second run', async ({
   page, person, site,
 }) => {

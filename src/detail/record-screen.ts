@@ -5,7 +5,6 @@ import { dotted, markedLength } from '../core/text/facts';
 import { comingRecord } from '../core/records/coming';
 import { dated } from '../core/records/dated';
 import { onReturn } from '../core/moments/on-return';
-import { keepChatInPlace } from '../core/ui/keep-chat-in-place';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { openMoreSheet } from './actions/more-sheet';
@@ -161,12 +160,7 @@ function paint(visit: Visit): void {
   reading.tab = shown.tab;
   keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(content!), view)));
   const body = $('.kx-zdt-scr', view)!;
-  if (isOther || isOtherTab) {
-    // Chats begin at their end.
-    const start = { top: shown.tab === 'chat' ? -body.scrollHeight : 0 };
-    restoreScrollPosition(reading.places.get(shown.tab) ?? start, body);
-  }
-  keepChatInPlace(body, () => shown.tab === 'chat');
+  if (isOther || isOtherTab) restoreScrollPosition(reading.places.get(shown.tab) ?? { top: 0 }, body);
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
   if (shown.tab === 'chat' && !document.hidden) chatAbout(content.of).noteSeen();
 }

@@ -2,7 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, define, icon, on, viewElement, type Visit } from '../../core';
 import { drawingPaced } from '../../core/ui/drawing-paced';
-import { keepChatInPlace } from '../../core/ui/keep-chat-in-place';
+import { followNewest } from '../../core/ui/follow-newest';
 import { whenUserLeaves } from '../../net';
 import { typed } from '../../core/ui/typed';
 import { aiNote } from '../../core/ui/ai-mark';
@@ -40,20 +40,18 @@ whenUserLeaves(() => {
   if (input) input.value = '';
 });
 
-/** The key of the newest exchange that was scrolled to. */
-let newest: string | undefined;
+let follow: (() => void) | undefined;
 
 export function enter({ view, signal }: Visit): void {
+  let newest = generalChat().exchanges.at(-1);
   const paint = () => {
     keepingRowFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
     const messages = $('#kx-chat-msgs', view)!;
-    keepChatInPlace(messages);
-    const last = generalChat().exchanges.at(-1)?.key;
-    // Before the first visit, the chat is drawn hidden, and can't be scrolled.
-    if (last !== newest && messages.clientHeight > 0) {
-      messages.scrollTop = messages.scrollHeight;
-      newest = last;
-    }
+    follow ??= followNewest(messages);
+    // Scroll to a new question, even when the user has scrolled up.
+    if (generalChat().exchanges.at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
+    newest = generalChat().exchanges.at(-1);
+    follow();
     if (activeView() === 'chat' && !document.hidden) generalChat().noteSeen();
   };
   const paintSoon = drawingPaced(paint, signal);
@@ -80,9 +78,7 @@ function chat(voice: AskKey): TemplateResult {
   return html`<p class="chat-head">${aiNote('headline')}</p>
     <div id="kx-chat-msgs" role="group" aria-label="对话" tabindex="0">
       <p class="tip">${TIP}</p>
-      ${repeat(exchanges, ({ key }) => key, (exchange) => html`<div class="exchange">
-        ${questionBubble(exchange)}${answerBubble(exchange, exchange === current)}
-      </div>`)}
+      ${repeat(exchanges, ({ key }) => key, (exchange) => html`${questionBubble(exchange)}${answerBubble(exchange, exchange === current)}`)}
     </div>
     <div id="kx-chat-quick" class="chip-line">${QUICK.map(({ label, question }) =>
       html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>

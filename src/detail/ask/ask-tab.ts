@@ -30,7 +30,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
       ${exchanges.length
         ? repeat(exchanges, ({ key: id }) => id, (exchange) => {
             const { answer, state, error } = exchange;
-            return html`<div class="exchange">${guard([answer, state, error, awaitsDecision(answer)], () => bubbles(record, exchange))}</div>`;
+            return guard([answer, state, error, awaitsDecision(answer)], () => bubbles(record, exchange));
           })
         : html`<div class="state kx-zchat-empty">
             ${icon('chat')}
@@ -87,8 +87,6 @@ function send(record: Recording, question?: string, failed?: Exchange): void {
     if (!isAsked) typed.set(key, typed.text(key) || text);
     else if (question === undefined) typed.forget(key);
     repaint();
-    const pane = $('.kx-zdt-scr')!;
-    if (isAsked) pane.scrollTop = pane.scrollHeight;
   });
   growNow();
 }
