@@ -97,7 +97,8 @@ const ask = <Data extends object>(address: string, anew?: boolean) => read<Data>
 
 async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, anew);
-  return { runs: listOf(data.runs, { texts: ['record_id', 'record_title'] }), pending: Number(data.pending_total) || 0 };
+  const runs = listOf(data.runs, { texts: ['record_id', 'record_title'], numbers: ['tool_calls', 'artifacts'] });
+  return { runs, pending: Number(data.pending_total) || 0 };
 }
 
 async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {

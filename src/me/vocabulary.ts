@@ -1,7 +1,7 @@
 import { emit, latest, on, toast } from '../core';
 import { onReturn } from '../core/moments/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/service-data/stored-vocabulary';
-import { API, listOf, newKey, read, textsOf } from '../net';
+import { API, identified, newKey, read, textsOf } from '../net';
 import { own } from '../net/own';
 import { perUser } from '../net/per-user';
 import { verdictOf } from '../pipeline';
@@ -53,7 +53,7 @@ const UNSTORED = 'kx_vocab_changes';
 /** A change with a key, because the same pack may be switched several times. */
 type Waiting = Change & { key?: string };
 
-const unstored = () => listOf(own.get<Waiting[]>(UNSTORED));
+const unstored = () => own.get<Waiting[]>(UNSTORED) ?? [];
 
 /** False if the device's storage is full. */
 function keepUnstored(changes: Waiting[]): boolean {
@@ -93,7 +93,7 @@ class VocabularyCopy {
     ]);
     // A reply to a request from before a change may lack it.
     if (isNewest() || !this.held) this.held = listsOf(stored);
-    if (offer?.packs) this.packs = listOf(offer.packs).filter(({ id }) => id);
+    if (offer?.packs) this.packs = identified(offer.packs);
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
     emit('vocabulary-changed', {});
   }

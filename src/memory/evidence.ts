@@ -11,7 +11,7 @@ const MOST = 8;
 
 /** Shows the recordings on which a pattern is based. `title` replaces the name of its kind. */
 export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title = patternName(kind)): void {
-  const ids = (Array.isArray(evidence_record_ids) ? evidence_record_ids : []).filter(Boolean);
+  const ids = evidence_record_ids?.filter(Boolean) ?? [];
   const panel = openSheet({ title, sub: text, name: 'side-panel' }, nothing);
   panel.element.id = 'kx-pattern-drill';
   const show = (records: unknown) =>

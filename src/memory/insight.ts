@@ -130,7 +130,7 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
   ] as const;
   const topics = listOf(metrics?.top_topics).slice(0, 6);
   const people = listOf(metrics?.top_collaborators).slice(0, 6);
-  const patterns = bySeverity(listOf(report.patterns));
+  const patterns = bySeverity(listOf(report.patterns, { lists: ['evidence_record_ids'] }));
   const actions = listOf(report.next_actions);
   return html`
     <section class="card hero">

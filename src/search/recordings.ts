@@ -64,8 +64,7 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
 
 function decisionRows(query: string): ResultRow[] {
   return App.records.flatMap((record) => {
-    const own = record.metadata?.decisions ?? record.decisions;
-    return (Array.isArray(own) ? own : [])
+    return (record.metadata?.decisions ?? record.decisions ?? [])
       .filter((decision) => contains(decision, query))
       .map((decision) => ({
         id: `${record.id} ${decision}`,

@@ -1,15 +1,8 @@
 import { navigateTo } from '../core';
 import { beginning, contains, markedText } from '../core/text/marked-text';
-import { API, listOf, read } from '../net';
+import { API, read } from '../net';
 import type { ResultKind } from '../search';
-
-interface TranslateSessionHit {
-  id: string;
-  kind?: string;
-  title?: string;
-  lang_pair?: string;
-  segments?: { src?: string; dst?: string }[];
-}
+import { sessionsOf, type TranslateSegment } from './sessions/session';
 
 const KIND_LABELS: { [kind: string]: string } = { conversation: '对话', listen: '同传', text: '文本' };
 
@@ -18,8 +11,7 @@ export const foundTranslations: ResultKind = {
   type: 'translate',
   heading: '翻译',
   async find(query) {
-    const { items } = await read<{ items?: TranslateSessionHit[] }>(API.translateSessionsWith(query, 5));
-    return listOf(items).slice(0, 5).map(({ kind = '', title, lang_pair, segments }) => ({
+    return sessionsOf(await read(API.translateSessionsWith(query, 5))).slice(0, 5).map(({ kind, title, lang_pair, segments }) => ({
       open: () => navigateTo('talk-records'),
       title: [KIND_LABELS[kind] ? `[${KIND_LABELS[kind]}] ` : '', markedText(title || '未命名会话', query)],
       sub: [lang_pair ? `${lang_pair} · ` : '', markedText(beginning(snippetOf(segments, query)), query)],
@@ -28,8 +20,7 @@ export const foundTranslations: ResultKind = {
 };
 
 /** Source and translation of the first matching segment. */
-function snippetOf(segments: TranslateSessionHit['segments'], query: string): string {
-  const all = listOf(segments);
-  const found = all.find((segment) => contains(JSON.stringify(segment), query)) ?? all[0];
-  return [found?.src, found?.dst].map((text) => String(text ?? '').trim()).filter(Boolean).join(' · ');
+function snippetOf(segments: TranslateSegment[] = [], query: string): string {
+  const found = segments.find((segment) => contains(JSON.stringify(segment), query)) ?? segments[0];
+  return [found?.src, found?.dst].map((text) => text?.trim()).filter(Boolean).join(' · ');
 }

@@ -4,7 +4,7 @@ import { isOpen, mayChange, type Decision } from '../../core/drafts/decision';
 import { decisionsOn, draftId } from '../../core/drafts/stored-decisions';
 import { onReturn } from '../../core/moments/on-return';
 import { typed } from '../../core/ui/typed';
-import { API, listOf, read, whenUserLeaves } from '../../net';
+import { API, read, whenUserLeaves } from '../../net';
 import { isAtWork, type AgentRun } from '../runs/agent-run';
 import { reasonOf } from '../runs/reason';
 import { isBeingDecided, setAttempt, toastAbout } from './attempts';
@@ -64,7 +64,7 @@ const mayBeOut = (decision: Decision) => decision.approved && decision.state !==
 /** Whether a draft of the recording may have been sent: drafted again, the same action would go out twice. */
 export const hasSent = (): boolean =>
   decisions().some(({ decision }) => mayBeOut(decision))
-  || shown.runs.some(({ artifacts }) => listOf(artifacts).some((one) => one.sent && hasOwnText(one)));
+  || shown.runs.some(({ artifacts }) => artifacts?.some((one) => one.sent && hasOwnText(one)));
 
 /**
  * Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval. A

@@ -14,6 +14,7 @@ export function wellFormed(recording: Recording): Recording {
     lists: ['segments', 'decisions', 'todos', 'people', 'topics', 'tags'],
   });
   if (typeof recording.metadata !== 'object') delete recording.metadata;
+  inForm(recording.metadata ?? {}, { lists: ['decisions', 'todos', 'people', 'topics', 'marks'], numbers: ['eta_sec'] });
   for (const name of ['decisions', 'people', 'topics', 'tags'] as const) {
     if (recording[name]?.includes(null!)) recording[name] = recording[name].filter((entry) => entry !== null);
   }

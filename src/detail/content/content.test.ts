@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Recording } from '../../core';
+import { wellFormed } from '../../core/records/well-formed';
 import { drawMindMap, treeOfMinutes } from './mind-tree';
 import { noMinutes, sentencesOf, todosOf } from './minutes';
 import { newWords } from './new-words';
@@ -90,7 +91,7 @@ test.each([
 ])('new words: %s', (_, after, before, words) => expect(newWords(before, after)).toEqual(words));
 
 test('the mind map built from the minutes reads names from objects and ignores other values', () => {
-  const record = { id: 'r', topics: [{ name: '版本' }, ' '], people: '小林', todos: ['写周报'] } as unknown as Recording;
+  const record = wellFormed({ id: 'r', topics: [{ name: '版本' }, ' '], people: '小林', todos: ['写周报'] } as unknown as Recording);
   expect(treeOfMinutes(record)?.children).toEqual([
     { label: '核心议题', children: [{ label: '版本' }] },
     { label: '待办', children: [{ label: '写周报' }] },

@@ -133,13 +133,13 @@ function place(box: Measured, top: number, columns: { x: number }[]): void {
   box.y = (box.children[0]!.y + box.children.at(-1)!.y) / 2;
 }
 
-const leavesOf = (list: unknown): MindNode[] =>
-  (Array.isArray(list) ? list : []).map(textOf).filter((label) => label.trim()).slice(0, 6).map((label) => ({ label }));
+const leavesOf = (list: unknown[]): MindNode[] =>
+  list.map(textOf).filter((label) => label.trim()).slice(0, 6).map((label) => ({ label }));
 
 /** A replacement for the service's mind map, built from the lists of the minutes. Undefined if these are empty. */
 export function treeOfMinutes(record: Recording): MindNode | undefined {
   const { metadata = {}, title } = record;
-  const branches: [string, unknown][] = [
+  const branches: [string, unknown[]][] = [
     ['核心议题', record.topics ?? metadata.topics ?? []],
     ['关键决策', record.decisions ?? metadata.decisions ?? []],
     ['待办', todosOf(record).map((todo) => todo.title)],

@@ -13,7 +13,7 @@ import './conflicts.css';
 interface Conflict {
   id: string;
   description?: string;
-  candidates?: { label?: string; rationale?: string; payload?: { similarity?: unknown } }[];
+  candidates: { label?: string; rationale?: string; payload?: { similarity?: unknown } }[];
 }
 
 /** Reloads the newest visit. A reply may arrive after the visit in which the user decided. */
@@ -53,7 +53,7 @@ export function enter({ view, signal }: Visit): void {
     if (!Array.isArray(conflicts)) conflicts = 'loading';
     paint();
     const found = await read<{ conflicts?: Conflict[] }>(API.conflictsList, { retries: 2, signal }).then(
-      ({ conflicts }) => listOf(conflicts),
+      ({ conflicts }) => listOf(conflicts).map((conflict) => ({ ...conflict, candidates: listOf(conflict.candidates) })),
       () => 'failed' as const,
     );
     if (!isNewest() || signal.aborted) return;
@@ -101,8 +101,7 @@ export function enter({ view, signal }: Visit): void {
     });
 
   const card = (conflict: Conflict): TemplateResult => {
-    const { id, description, candidates } = conflict;
-    const all = listOf(candidates);
+    const { id, description, candidates: all } = conflict;
     const reasons = all.map(({ rationale }) => rationale).filter(Boolean).join(' · ');
     const similarity = Number(all[0]?.payload?.similarity);
     const state = answers.get(id);
@@ -131,4 +130,4 @@ export function enter({ view, signal }: Visit): void {
 }
 
 /** The candidates with a name. The service identifies the choice by its index among them. */
-const namesOf = ({ candidates }: Conflict): string[] => listOf(candidates).flatMap(({ label }) => label || []);
+const namesOf = ({ candidates }: Conflict): string[] => candidates.flatMap(({ label }) => label || []);

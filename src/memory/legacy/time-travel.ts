@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { beginningOf, fmtWhen, icon, openRecord } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import '../../core/ui/desk.css';
-import { API, listOf, read } from '../../net';
+import { API, inForm, read } from '../../net';
 import './time-travel.css';
 
 interface Meeting {
@@ -48,8 +48,9 @@ export async function openTimeTravel(person = '', topic = ''): Promise<void> {
   const report = await read<Report>(API.timeTravel(person, topic, DAYS), { signal: sheet.signal }).catch(() => undefined);
   if (sheet.signal.aborted) return;
   if (!report) return sheet.update(html`<p class="desk-none" role="alert">数据加载失败，请稍后再试</p>`, { sub: '加载失败' });
-  const { meetings_count, timeline } = report;
-  sheet.update(content(report, sheet.close), { sub: `${meetings_count ?? listOf(timeline).length} 次会议${topic ? ` · 话题：${topic}` : ''}` });
+  inForm(report, { lists: ['timeline', 'commitments_evolution', 'decisions_evolution'] });
+  const { meetings_count, timeline = [] } = report;
+  sheet.update(content(report, sheet.close), { sub: `${meetings_count ?? timeline.length} 次会议${topic ? ` · 话题：${topic}` : ''}` });
 }
 
 function content(
@@ -57,8 +58,8 @@ function content(
   close: () => void,
 ): TemplateResult {
   const rows = <Entry extends object>(entries: Entry[] | undefined, empty: string, draw: (entry: Entry) => TemplateResult) =>
-    listOf(entries).length
-      ? html`<ol>${listOf(entries).map((entry) => html`<li>${draw(entry)}</li>`)}</ol>`
+    entries?.length
+      ? html`<ol>${entries.map((entry) => html`<li>${draw(entry)}</li>`)}</ol>`
       : html`<p class="desk-none">${empty}</p>`;
   return html`<div class="travel">
     <h3>${icon('spark')}态度演化叙事</h3>

@@ -75,7 +75,7 @@ function report(week: Week | 'loading', retry: () => void): TemplateResult {
   const { records, digest, open } = week === 'loading' ? {} : week;
   const talks = records?.filter(({ metadata }) => metadata?.source === 'conversation').length ?? 0;
   const sum = (field: 'decisions' | 'todos') =>
-    records?.reduce((total, record) => total + (Array.isArray(record[field]) ? record[field].length : 0), 0);
+    records?.reduce((total, record) => total + (record[field]?.length ?? 0), 0);
   const figures = [
     ['录音', records && records.length - talks],
     ['对话', records && talks],
