@@ -279,6 +279,18 @@ test('a banner is shown while the service works on the open recording, and says 
   await expect(banner).toContainText('深度分析暂未完成');
 });
 
+test('the long page doesn’t freeze while it lacks its mind map and another tab is chosen', async ({ page, person }) => {
+  person.has({ title: '周会', summary: '好', transcript: '一' });
+  await page.clock.install();
+  await person.open();
+  await page.locator('.phone-rec-list').getByText('周会').tap();
+  await showLegacy(page, 'kx-minutes');
+  await expect(page.locator('#kx-minutes')).toContainText('导图生成中…');
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await page.clock.runFor(5000);
+  await expect(page.locator('#kx-minutes')).toContainText('周会');
+});
+
 test('scripts outside the bundle can show the progress of a recording', async ({ page, person }) => {
   person.has({ title: '周会', transcript: '一 二三', todos: ['写纪要'] });
   await person.open();

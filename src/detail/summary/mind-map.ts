@@ -53,8 +53,9 @@ async function waitFor(record: Recording): Promise<void> {
     { signal, pauseMs: () => (++times < FAST_TIMES ? FAST_MS : SLOW_MS), until: Date.now() + GIVE_UP_MS },
   );
   if (wait !== mine || answer === 'stopped') return;
-  if (answer === 'away') wait = undefined;
-  else if (answer === 'late') mine.state = answer;
+  // The next drawing of the card begins a new wait. Drawn at once, a card on a legacy surface would do so without end.
+  if (answer === 'away') return void (wait = undefined);
+  if (answer === 'late') mine.state = answer;
   else
     return recordings.amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
   repaint();
