@@ -1,10 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import type { Recording } from '../../src/core/records/recording';
 import type { Approval } from '../../src/core/drafts/draft';
 import type { AgentRun, RunSummary } from '../../src/assistant/runs/agent-run';
 import type { Turn } from '../../src/assistant/legacy/timeline';
 import type { StreamEvent, StreamEvents } from '../../src/net/event-stream';
-import { shelf, type Account } from './store';
+import { newId, shelf, type Account } from './store';
 
 // Imitates the assistant without a model. Keywords in the prompt choose the tools, which run in the order of the real agent:
 // search the recordings, write notes, and prepare drafts, which then wait for the user's approval.
@@ -54,7 +53,7 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
   const work = workOf(account);
   const turns: Turn[] = [];
   const run: StoredRun = {
-    id: randomUUID(),
+    id: newId(),
     record_id: record?.id,
     record_title: record?.title,
     role,

@@ -67,7 +67,7 @@ function inOtherWords(this: unknown, name: string, value: unknown): unknown {
   // In lists, places count.
   if (Array.isArray(this)) return value;
   if (value === '' || (Array.isArray(value) && value.length === 0)) return null;
-  if (/^t?id$/.test(name) && /^\d+$/.test(String(value))) return Number(value);
+  if (/(^t?|_)id$/.test(name) && /^\d+$/.test(String(value))) return Number(value);
   return typeof value === 'number' && value < 1e10 ? String(value) : value;
 }
 

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Recording } from '../../src/core/records/recording';
@@ -71,7 +71,7 @@ export class Store {
   account(phone: string): Account {
     const known = Object.values(this.data.accounts).find(({ user }) => user.phone === phone);
     if (known) return known;
-    const id = randomUUID();
+    const id = newId();
     const account: Account = {
       user: { id, phone, display_name: `用户${phone.slice(-4)}`, is_anonymous: false, has_password: false, transcribe_lang: 'auto' },
       records: [],

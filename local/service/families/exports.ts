@@ -5,7 +5,7 @@ import { API_PREFIX } from '../../api-prefix';
 import { documentOf } from '../documents';
 import { notFound, type Call, type Family } from '../http';
 import { notify } from '../notifications';
-import { shelf, type Account } from '../store';
+import { newId, shelf, type Account } from '../store';
 
 interface Job {
   id: string;
@@ -52,7 +52,7 @@ export function exports(service: LocalService): Family {
 
   const background = (account: Account, recordId: string, sections: string) => {
     const known = jobs(account).find((job) => job.record_id === recordId && job.sections === sections && job.state !== 'failed');
-    const job = known ?? start(account, { id: randomUUID(), record_id: recordId, sections, state: 'working', since: 0 });
+    const job = known ?? start(account, { id: newId(), record_id: recordId, sections, state: 'working', since: 0 });
     if (!known) jobs(account).push(job);
     const data = { job_id: job.id, ...(job.state === 'done' && { download_url: `${API_PREFIX}exports/${job.id}/${job.file}` }) };
     return Response.json({ ok: true, data }, { status: 202 });

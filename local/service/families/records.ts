@@ -1,11 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import type { MindNode, Recording, RecordMetadata, TranscriptSegment } from '../../../src/core/records/recording';
 import { wellFormed } from '../../../src/core/records/well-formed';
 import { exactly, notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
 import { corrected, heardIn, withMinutes } from '../sample';
-import type { Account, StoredRecord } from '../store';
+import { newId, type Account, type StoredRecord } from '../store';
 
 export function records(service: LocalService): Family {
   const { store } = service;
@@ -38,7 +37,7 @@ export function records(service: LocalService): Family {
     const clientRef = text('client_ref');
     const known = call.account.records.find(({ final }) => clientRef && final.metadata?.client_ref === clientRef);
     if (known) return shown(known);
-    const id = randomUUID();
+    const id = newId();
     const audio = form.get('audio');
     if (audio instanceof Blob) store.saveAudio(id, audio.type, Buffer.from(await audio.arrayBuffer()));
     const metadata = JSON.parse(text('metadata') || '{}') as RecordMetadata;
@@ -68,7 +67,7 @@ export function records(service: LocalService): Family {
   /** Stores a translated talk. Its text exists already, so there is no processing. */
   const archive = ({ account, body }: Call) => {
     const { text, ...fields } = body as { text?: string } & Partial<Recording>;
-    return add(account, { final: withMinutes({ ...fields, id: randomUUID(), created_at: new Date().toISOString(), transcript: text }) });
+    return add(account, { final: withMinutes({ ...fields, id: newId(), created_at: new Date().toISOString(), transcript: text }) });
   };
 
   const matching = (account: Account, query: string) =>

@@ -1,7 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import { notFound, type Family } from '../http';
-import { shelf, type Account } from '../store';
+import { newId, shelf, type Account } from '../store';
 import { voiceOf } from '../voice';
 
 interface TranslateSession {
@@ -30,7 +29,7 @@ export function translation({ store }: LocalService): Family {
       return { items: items.slice(0, Number(query.get('limit') ?? 50)) };
     },
     'POST translate-sessions': ({ account, body }) => {
-      const session = { ...body, id: randomUUID(), created_at: Date.now(), archived: false, record_id: null };
+      const session = { ...body, id: newId(), created_at: Date.now(), archived: false, record_id: null };
       sessions(account).unshift(session);
       store.changed();
       return session;
