@@ -1,5 +1,5 @@
 import { LAYER, openOverlay, opener, publish, type Visit } from '../core';
-import { fetched } from '../core/places/navigation';
+import { fetchInto } from '../core/places/navigation';
 import { KestroAuth, loadTokens, settleSpentSession } from '../net';
 import { CONSENT_VERSION, consentStep, type ConsentStep } from './consent';
 import type { ForgotPasswordOptions } from './forgot-password';
@@ -59,7 +59,7 @@ function isSignedIn(): boolean {
 export function coverApp(): void {
   const { element: cover, close } = openOverlay({ name: 'gate', layer: LAYER.gate, label: '登录', dismissible: false });
   cover.id = 'kx-entry-gate';
-  void fetched(cover, () => import('./entry-gate')).then((gate) => (window.__kxRunOneKey = gate?.showEntryGate(cover, close)));
+  void fetchInto(cover, () => import('./entry-gate')).then((gate) => (window.__kxRunOneKey = gate?.showEntryGate(cover, close)));
 }
 
 function showConsent(step: ConsentStep): void {

@@ -1,7 +1,7 @@
 import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/lists/each-once';
 import { readPage } from '../core/records/read-page';
-import { isOpen, todos, type Todo } from '../core/todos';
+import { isOpenTodo, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import type { RunSummary } from './runs/agent-run';
 
@@ -238,7 +238,7 @@ function saveSnapshot(): void {
     ({ id, title, created_at, metadata: metadata?.source ? { source: metadata.source } : {} }));
   const data = {
     ...about,
-    todos: (todos.list ?? []).map(todos.now).filter(isOpen).slice(0, 12),
+    todos: (todos.list ?? []).map(todos.now).filter(isOpenTodo).slice(0, 12),
     runs: about.runs.slice(0, 6),
     inits: about.inits.slice(0, 6),
     people: about.people.slice(0, 8),

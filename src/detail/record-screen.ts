@@ -169,7 +169,7 @@ function paint(visit: Visit): void {
  * Draws the content anew for another recording. `keyed` wouldn't disconnect the old one's directives, and they would keep
  * its transcript in memory.
  */
-const another = (of: string, body: TemplateResult) => repeat([of], () => of, () => body);
+const redrawnFor = (of: string, body: TemplateResult) => repeat([of], () => of, () => body);
 
 function layer({ of, title, facts, record, tabs, body, bodyClass = '', inPlayBar }: Content): TemplateResult {
   const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
@@ -181,7 +181,7 @@ function layer({ of, title, facts, record, tabs, body, bodyClass = '', inPlayBar
         <p class="t2">${facts}</p>
       </div>
       ${stopSound(inPlayBar)}
-      ${another(
+      ${redrawnFor(
         of,
         html`<button type="button" class="act" data-zdt="export" ?disabled=${!record} @click=${() => openExport(record!)}>导出</button>
         <button
@@ -197,7 +197,7 @@ function layer({ of, title, facts, record, tabs, body, bodyClass = '', inPlayBar
       )}
     </header>
     ${tabRow(tabs, tab.id)}
-    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${another(of, body)}</div>
+    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${redrawnFor(of, body)}</div>
     ${inPlayBar ? playBar(inPlayBar) : nothing}
   </div>`;
 }

@@ -34,8 +34,8 @@ export const imports = {
     if (action === 'open') return void (await openRecord(task.recId ?? undefined));
     // Before any `await`: the picker needs the user gesture.
     if (action === 'reselect') imports.pick();
-    const { remove, retry } = await import('./remove-or-retry');
-    return action === 'retry' ? retry(task) : remove(task);
+    const { remove, retryImport } = await import('./remove-or-retry');
+    return action === 'retry' ? retryImport(task) : remove(task);
   },
 
   /** Removes the imports of a deleted record, so that the same file can be imported again. */

@@ -7,7 +7,7 @@ import { holdFile } from './held-files';
 import { sendQueued } from './page-uploads';
 import { closePreflightSheet, drawPreflightSheet, isChecked } from './preflight-sheet';
 import { cancelInShell, newNativeTask, pickFiles, startInShell } from './shell-importer';
-import { extensionOf, nameOf, type ImportTask } from './task';
+import { extensionOf, fileName, type ImportTask } from './task';
 import { addTask, importTasks } from './task-list';
 
 /** A file that awaits the user's confirmation, chosen in the page or staged by the shell. */
@@ -52,7 +52,7 @@ function chosenFileOf(source: File | StagedFile): ChosenFile {
   const { name, size } = source;
   const changedAt = isStaged(source) ? source.createdAt : source.lastModified;
   const key = `${name}:${size}:${changedAt ?? 0}`;
-  return { key, name: nameOf(source), size: size || 0, source, ...(isStaged(source) && { duration: 0 }) };
+  return { key, name: fileName(source), size: size || 0, source, ...(isStaged(source) && { duration: 0 }) };
 }
 
 /** Checks and shows files. Their lengths are read afterwards. */

@@ -22,7 +22,7 @@ export async function remove(task: ImportTask): Promise<void> {
 }
 
 /** Repeats the failed step only: a file that the service has isn't uploaded again. */
-export async function retry(task: ImportTask): Promise<void> {
+export async function retryImport(task: ImportTask): Promise<void> {
   if (task.owner === UNKNOWN) return claimInShell(task);
   if (task.native) return retryInShell(task);
   if (task.state === 'upload_failed') {

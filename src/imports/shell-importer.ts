@@ -6,7 +6,7 @@ import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rere
 import { isDueAgain } from './due-again';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
-import { ERRORS, extensionOf, humanImportError, nameOf, normalizeRecordId } from './task';
+import { ERRORS, extensionOf, humanImportError, fileName, normalizeRecordId } from './task';
 import type { ImportState, ImportTask } from './task';
 import { addTask, changeTask, importTasks, ownerlessTasks, removeTask } from './task-list';
 
@@ -199,7 +199,7 @@ function countFailure(item: NativeImportItem, task: ImportTask, note: NativeImpo
 }
 
 export function newNativeTask({ id, size, ...item }: StagedFile & Partial<NativeImportItem>): ImportTask {
-  const name = nameOf(item);
+  const name = fileName(item);
   return {
     tid: id,
     nativeId: id,

@@ -110,7 +110,7 @@ export function viewOf(task: ImportTask): ImportTaskView {
 }
 
 /** Some phones report a file without a name. */
-export const nameOf = (file: { name?: string }) => file.name || 'recording.media';
+export const fileName = (file: { name?: string }) => file.name || 'recording.media';
 
 export function extensionOf(name: string): string {
   return /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
 import { dotted, markedLength } from '../core/text/facts';
-import { isNote, nameOf } from '../core/records/name';
+import { isNote, recordName } from '../core/records/name';
 import { currentNotes } from './contributions';
 import { conditionOf, factsOf, sourceOf, type Condition, type Source } from './record-facts';
 import type { TaskAction, TaskButton, TaskRow } from './task-rows';
@@ -50,13 +50,13 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
       <button type="button" class="kx-rl-bd">
         <span class="kx-rl-t ${note ? 'kx-rl-note' : ''}">
           ${record.metadata?.pinned ? html`<span class="kx-rl-pin" role="img" aria-label="已置顶">${icon('pin')}</span>` : nothing}
-          <bdi>${title ?? nameOf(record)}</bdi>
+          <bdi>${title ?? recordName(record)}</bdi>
           ${BADGES[source] && !note ? html`<span class="kx-imp-badge">${BADGES[source]}</span>` : nothing}
         </span>
         <span class="kx-rl-d">${dotted(when, markedLength(length), people)}</span>
         ${snippet ? html`<span class="kx-rl-snip">${snippet}</span>` : nothing}
       </button>
-      ${note ? currentNotes()!.actions(record) : tagOf(condition, nameOf(record), busy)}
+      ${note ? currentNotes()!.actions(record) : tagOf(condition, recordName(record), busy)}
     </div>
   </div>`;
 }

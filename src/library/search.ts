@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, closesOnBack, icon, on } from '../core';
 import { markedText } from '../core/text/marked-text';
 import { matches } from '../core/records/matches';
-import { nameOf } from '../core/records/name';
+import { recordName } from '../core/records/name';
 import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { steadyTaps } from '../core/ui/steady-taps';
@@ -171,7 +171,7 @@ class Search implements SearchScreen {
       return html`${sectionHead('搜索结果', `${records.length}${list.ended ? '' : '+'}`)}
         <div class="kx-rl-card">
           ${repeat(records, ({ id }) => id, (record) =>
-            recordRow(record, { busy: busy.has(record.id), title: marked(nameOf(record)), snippet: marked(snippetOf(record, query)) }))}
+            recordRow(record, { busy: busy.has(record.id), title: marked(recordName(record)), snippet: marked(snippetOf(record, query)) }))}
         </div>
         ${footer(list, this.local ? '离线 · 仅显示本机已有内容' : undefined)}`;
     }

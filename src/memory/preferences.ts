@@ -131,30 +131,30 @@ export function enter(visit: Visit): void {
     );
     working.delete(id);
     paint();
-    goOnFrom(focused);
+    restoreFocus(focused);
     if (!done && !signal.aborted) toast('操作失败，请重试');
     return done;
   };
 
   const save = async (preference: Preference) => {
     const statement = typed.text(editKey(preference), preference.statement).trim();
-    if (!statement) return stop(preference);
+    if (!statement) return endEditing(preference);
     // The text stays in its field until the service has stored it.
     if (!(await carryOut(preference, send('PATCH', API.prefUpdate(preference.id), { statement })))) return;
     preference.statement = statement;
     // The user may have continued to edit.
-    if (typed.text(editKey(preference), statement).trim() === statement) stop(preference);
+    if (typed.text(editKey(preference), statement).trim() === statement) endEditing(preference);
     await reload();
   };
-  const stop = (preference: Preference) => {
+  const endEditing = (preference: Preference) => {
     typed.forget(editKey(preference));
     editing.delete(preference.id);
     paint();
-    goOnFrom(firstButton(preference.id));
+    restoreFocus(firstButton(preference.id));
   };
   const firstButton = (id: string) => $(`[data-pref="${CSS.escape(id)}"] footer button`, view);
   /** Restores the focus, which is lost when the focused control is disabled or removed. */
-  const goOnFrom = (control: HTMLElement | null) => {
+  const restoreFocus = (control: HTMLElement | null) => {
     if (document.activeElement === document.body) control?.focus({ preventScroll: true });
   };
   const edit = ({ id }: Preference, card: Element) => {
@@ -210,7 +210,7 @@ export function enter(visit: Visit): void {
         ${isEdited
           ? html`<button type="button" class="button primary" @click=${() => save(preference)}>
               保存
-            </button><button type="button" class="button quiet" @click=${() => stop(preference)}>取消</button>`
+            </button><button type="button" class="button quiet" @click=${() => endEditing(preference)}>取消</button>`
           : html`<button type="button" class="button" aria-label="编辑：${statement}" @click=${startEdit}>编辑</button>
             <button
               type="button"

@@ -6,7 +6,7 @@ import { saveItem, storedKeys } from './storage';
  */
 const COPIES = [
   'kx_list_cache_v1', 'kx_active_cache_v1', 'kx_last_active_id', 'kx_mem_cache_v1', 'kx7.memCache.v1', 'od_ag_cache_v1', 'od_text_history',
-  'kx_recent_searches', 'kx_draft_ages', 'kx_sent_drafts',
+  'kx_recent_searches', 'kx_draft_ages',
 ];
 /** One entry for each piece of advice. */
 const REFLECTED = 'kx_refl_';

@@ -1,6 +1,6 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type Recording } from '../core';
 import { loadTokens } from '../net';
-import { DRAFT_LENGTH, isOwn, isSafe, messageOf, reasonOf, recordingOwner, stopAfter, uploadQueue, verdictOf, whereIs } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, isSafe, messageOf, uploadError, recordingOwner, stopAfter, uploadQueue, verdictOf, whereIs } from '../pipeline';
 import type { NativeUploadPayload, SendOptions, Unsent, WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
@@ -47,7 +47,7 @@ async function makeOpen(id: string): Promise<void> {
 
 /** Returns a function that closes the card about an unsaved recording, for the time when the disk has it. */
 function tellUnsent({ error, kept }: Unsent, clientRef: string): () => void {
-  const named = classifyError(reasonOf(error), 'recording');
+  const named = classifyError(uploadError(error), 'recording');
   // A "permission" error from the service can't mean the microphone: the recording exists.
   const kind = named === 'mic-blocked' ? 'unknown' : named;
   const stopped = stopAfter(verdictOf(error));

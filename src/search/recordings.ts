@@ -3,7 +3,7 @@ import { dotted } from '../core/text/facts';
 import { contains, excerpt, markedText } from '../core/text/marked-text';
 import { dated } from '../core/records/dated';
 import { matches } from '../core/records/matches';
-import { nameOf } from '../core/records/name';
+import { recordName } from '../core/records/name';
 import { API, identified, send } from '../net';
 import type { ResultKind, ResultRow } from './kinds';
 
@@ -39,7 +39,7 @@ export const foundRecordings: ResultKind = {
   },
 };
 
-const titleOf = (record: Recording, query: string) => markedText(nameOf(record), query);
+const titleOf = (record: Recording, query: string) => markedText(recordName(record), query);
 const dayOf = (record: Recording) => dated(record, fmtDay(record.created_at));
 
 /** An excerpt around the match. */

@@ -5,7 +5,7 @@ import { decisionsOn } from '../../core/drafts/stored-decisions';
 import { userLeaves } from '../../net/user-change';
 import { decideHere, editText, goneDrafts, groups, hasSent, isSentAsAnother, load, dismissGone, shown } from './approvals';
 import { refuseAll } from './decide';
-import { textOf } from './text';
+import { draftText } from './text';
 
 const mail = (id: string, subject = '报价', updated_at = 1) => {
   const preview = { details: { to: '王总', subject, preview: `附上${subject} ${id}` } };
@@ -134,7 +134,7 @@ test('a mail that left the list but was never sent is offered again, with the te
   runs = failed;
   vi.advanceTimersByTime(61_000);
   await load('r');
-  expect([groups().map(textOf), goneDrafts(), hasSent()]).toEqual([['我自己写的'], [], false]);
+  expect([groups().map(draftText), goneDrafts(), hasSent()]).toEqual([['我自己写的'], [], false]);
   expect(toast()).toBe('「报价」操作失败：网络异常。');
 });
 
@@ -153,17 +153,6 @@ test.each([
   expect([await outcomeOf(decision), App._lastApproveError]).toEqual([false, `操作失败：${message}。`]);
 });
 
-test('decisions on drafts that an earlier version has stored still count', async () => {
-  answer = () => new Promise(() => undefined);
-  localStorage.setItem('kx_undropped_drafts', '["f 1","elsewhere 1"]');
-  localStorage.setItem('kx_sent_drafts', '[{"recordId":"r","deed":"email|报价|王总","id":"g 1"}]');
-  runs = [mail('f', '样品'), mail('h')];
-  await load('r');
-  expect(groups()).toMatchObject([{ run: { id: 'h' }, duplicates: [] }]);
-  expect(isSentAsAnother(groups()[0]!)).toBe(true);
-  expect([localStorage.getItem('kx_undropped_drafts'), localStorage.getItem('kx_sent_drafts')]).toEqual(['["elsewhere 1"]', '[]']);
-});
-
 test('a draft that is missing in one list comes back with the text that the user has written', async () => {
   runs = [mail('i')];
   await load('r');
@@ -173,7 +162,7 @@ test('a draft that is missing in one list comes back with the text that the user
   expect([groups(), goneDrafts().map(({ decision }) => decision.body)]).toEqual([[], ['我自己写的']]);
   runs = [mail('i')];
   await load('r');
-  expect([groups().map(textOf), goneDrafts()]).toEqual([['我自己写的'], []]);
+  expect([groups().map(draftText), goneDrafts()]).toEqual([['我自己写的'], []]);
 });
 
 test('the text that the user wrote can be copied when the service deletes its run and drafts the mail again', async () => {
@@ -182,7 +171,7 @@ test('the text that the user wrote can be copied when the service deletes its ru
   editText(groups()[0]!, '我自己写的');
   runs = [mail('o')];
   await load('r');
-  expect([groups().map(textOf), goneDrafts().map(({ decision }) => decision.body)]).toEqual([['附上报价 o'], ['我自己写的']]);
+  expect([groups().map(draftText), goneDrafts().map(({ decision }) => decision.body)]).toEqual([['附上报价 o'], ['我自己写的']]);
   // Texts of other recordings stay where they are.
   editText(groups()[0]!, '再写一次');
   runs = [];

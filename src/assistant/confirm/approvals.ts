@@ -1,6 +1,6 @@
 import { emit, latest, on, parseTime, type Recording } from '../../core';
 import { hasOwnText } from '../../core/drafts/draft';
-import { isOpen, mayChange, type Decision } from '../../core/drafts/decision';
+import { isOutcomeOpen, mayChange, type Decision } from '../../core/drafts/decision';
 import { decisionsOn, draftId } from '../../core/drafts/stored-decisions';
 import { onReturn } from '../../core/moments/on-return';
 import { typed } from '../../core/ui/typed';
@@ -57,7 +57,7 @@ export const isStillDrafting = (): boolean =>
 const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => mayChange(decision, Date.now()) && !decision.isCopy);
 
 /** Whether an approval is under way. Some services don't list its draft meanwhile. */
-export const isSending = (): boolean => decisions().some(({ decision }) => isOpen(decision) && decision.approved);
+export const isSending = (): boolean => decisions().some(({ decision }) => isOutcomeOpen(decision) && decision.approved);
 
 const mayBeOut = (decision: Decision) => decision.approved && decision.state !== 'gone';
 
@@ -83,7 +83,7 @@ export function isSentAsAnother(draft: PendingDraft): boolean {
  */
 export const goneDrafts = () => decisions().flatMap(({ id, decision }) => {
   const body = typed.text(editKey(id), decision.body);
-  return isOpen(decision) || !body ? [] : [{ id, decision: { ...decision, body } }];
+  return isOutcomeOpen(decision) || !body ? [] : [{ id, decision: { ...decision, body } }];
 });
 
 export function dismissGone(id: string, decision: Decision): void {

@@ -1,6 +1,6 @@
 import { App, emit, recordings, toast } from '../../core';
 import { approvalsOf, draftOf, hasOwnText } from '../../core/drafts/draft';
-import { afterAnswer, isOpen, mayDecide, type Answer, type Decision } from '../../core/drafts/decision';
+import { afterAnswer, isOutcomeOpen, mayDecide, type Answer, type Decision } from '../../core/drafts/decision';
 import { decisionOn, decisionsOn, isOffered } from '../../core/drafts/stored-decisions';
 import { API, listOf, read, send, ServiceError, userSignal, type AskOptions } from '../../net';
 import { withLock } from '../../net/lock';
@@ -18,7 +18,7 @@ import { newDecision, storeDecision, updateDecisions, type Outcome } from './tra
 // When the answer to a decision is lost, its outcome is found out before another decision is accepted.
 
 /** A decision on the draft is being sent, or may have been carried out: the text is read-only, and no other decision is accepted. */
-export const isLocked = (recordId: string, id: string): boolean => isBeingDecided(id) || isOpen(decisionOn(recordId, id));
+export const isLocked = (recordId: string, id: string): boolean => isBeingDecided(id) || isOutcomeOpen(decisionOn(recordId, id));
 
 const STILL_WORKING = '上一次操作可能还在处理，请一分钟后再试';
 const HANDLED = '这条已经处理过了';
@@ -51,7 +51,7 @@ function resendRefusals(recordId: string, drafts: PendingDraft[]): void {
 
 function reportOutcome(recordId: string, { id, before, now }: Outcome): void {
   // An attempt under way reports its own outcome.
-  if (before.isCopy || isBeingDecided(id) || isOpen(now)) return;
+  if (before.isCopy || isBeingDecided(id) || isOutcomeOpen(now)) return;
   const { subject, approved, reason = LOST } = before;
   if (!now) return showFailure(recordId, id, subject, { approved, problem: `操作失败：${reason}。`, mayRetry: true });
   toastAbout(recordId, subject, now.state === 'gone' ? GONE : HANDLED, false);
@@ -122,7 +122,7 @@ async function prepare(recordId: string, group: ApprovalGroup, approved: boolean
   const runs = await readRuns(recordId);
   const earlier = isFirst ? undefined : decisionOn(recordId, id);
   const others = decisionsOn(recordId).filter((one) => one.id !== id && one.decision.deed === deedOf(group));
-  if (earlier && !isOpen(earlier)) throw new Notice(earlier.state === 'gone' ? (earlier.reason ?? GONE) : HANDLED);
+  if (earlier && !isOutcomeOpen(earlier)) throw new Notice(earlier.state === 'gone' ? (earlier.reason ?? GONE) : HANDLED);
   if (!mayDecide(approved, earlier, others.map((one) => one.decision))) throw new ServiceError(STILL_WORKING, 409, 'AT_IT');
   const drafts = offeredGroups(recordId, actionsIn(runs)).map(draftsOf).find((all) => all.some((draft) => idOf(draft) === id));
   if (!drafts) throw new Notice(GONE);
@@ -185,14 +185,14 @@ async function awaitOutcome(recordId: string, id: string): Promise<Decision> {
   const decision = () => decisionOn(recordId, id);
   const { reason = LOST } = decision() ?? {};
   for (const pause of LOOK_AGAIN_MS) {
-    if (!isOpen(decision())) break;
+    if (!isOutcomeOpen(decision())) break;
     await new Promise((resolve) => setTimeout(resolve, pause));
     signal.throwIfAborted();
     await readRuns(recordId, { timeoutMs: 3000 }).catch(() => undefined);
   }
   const now = decision();
   if (now?.state === 'gone') throw new Notice(now.reason ?? GONE);
-  if (isOpen(now)) throw new Notice('没有收到回复，请稍后再看');
+  if (isOutcomeOpen(now)) throw new Notice('没有收到回复，请稍后再看');
   if (!now) throw new ServiceError(reason, 0, 'UNSENT');
   if (now.isGuess) throw new Notice(HANDLED);
   return now;

@@ -23,7 +23,7 @@ import { furtherDetails } from './details';
 import { draftActions, drafting } from './draft-actions';
 import { contentOf, idOf, type ApprovalGroup } from './groups';
 import { steadyDrafts } from './steady-drafts';
-import { decline, draftBehind, EDIT_IS_LOST, isEdited, textOf } from './text';
+import { decline, draftBehind, EDIT_IS_LOST, isEdited, draftText } from './text';
 
 /** The drafts of the open recording that wait for the user's decision. */
 export function enter({ view, signal }: Visit): void {
@@ -219,7 +219,7 @@ const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines
 function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResult {
   const id = idOf(group);
   // While a decision is being sent, perhaps by another window, its text is the one that counts.
-  const text = decisionOn(shown.recordId, id)?.body ?? textOf(group);
+  const text = decisionOn(shown.recordId, id)?.body ?? draftText(group);
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}

@@ -17,7 +17,7 @@ export function decline(draft: PendingDraft, refuse: () => void): void {
 }
 
 /** The text that would be sent: the user's own version, or else the drafted one. */
-export const textOf = (draft: PendingDraft) => typed.text(editKey(idOf(draft)), draftOf(draft.approval).body);
+export const draftText = (draft: PendingDraft) => typed.text(editKey(idOf(draft)), draftOf(draft.approval).body);
 
 const MOST_CHARACTERS = 8000;
 
@@ -25,7 +25,7 @@ const MOST_CHARACTERS = 8000;
 export function textToSend(draft: PendingDraft): { edited_body?: string; problem?: string } {
   if (!hasOwnText(draft.approval)) return {};
   const drafted = draftOf(draft.approval).body;
-  const text = textOf(draft);
+  const text = draftText(draft);
   if (!text.trim()) return drafted.trim() ? { problem: '正文不能为空' } : {};
   if (text.length <= MOST_CHARACTERS) return { edited_body: text };
   return text === drafted ? {} : { problem: `正文不能超过 ${MOST_CHARACTERS} 字` };
@@ -34,6 +34,6 @@ export function textToSend(draft: PendingDraft): { edited_body?: string; problem
 /** The assistant's latest draft, where the user's own version hides it. */
 export function draftBehind(group: ApprovalGroup): PendingDraft | undefined {
   const newest = newestOf(draftsOf(group));
-  const isSame = contentOf(newest.approval) === contentOf(group.approval) && draftOf(newest.approval).body === textOf(group);
+  const isSame = contentOf(newest.approval) === contentOf(group.approval) && draftOf(newest.approval).body === draftText(group);
   return isEdited(idOf(group)) && !isSame ? newest : undefined;
 }

@@ -1,9 +1,9 @@
 import { emit, on } from '../../core';
 import { draftOf } from '../../core/drafts/draft';
-import { afterRead, isOpen, type Decision, type Listed } from '../../core/drafts/decision';
+import { afterRead, isOutcomeOpen, type Decision, type Listed } from '../../core/drafts/decision';
 import { decisionKey, decisionOn, decisionsOn } from '../../core/drafts/stored-decisions';
 import { typed } from '../../core/ui/typed';
-import { loadJson, newKey, saveJson } from '../../net';
+import { newKey } from '../../net';
 import { own } from '../../net/own';
 import type { AgentRun } from '../runs/agent-run';
 import { wasListed } from './ages';
@@ -32,8 +32,8 @@ export function storeDecision(recordId: string, id: string, decision?: Decision)
   const before = decisionOn(recordId, id);
   if (!own.set(decisionKey(recordId, id), decision)) return false;
   // The user's own text has been sent by now, or is kept in the decision until the draft waits again.
-  if (decision && !isOpen(decision)) typed.forget(editKey(id));
-  else if (!decision && !isOpen(before) && before?.body !== undefined) typed.set(editKey(id), before.body);
+  if (decision && !isOutcomeOpen(decision)) typed.forget(editKey(id));
+  else if (!decision && !isOutcomeOpen(before) && before?.body !== undefined) typed.set(editKey(id), before.body);
   return true;
 }
 
@@ -49,14 +49,13 @@ export const newDecision = (draft: PendingDraft, approved: boolean, more: Partia
 
 /** Updates the decisions of a recording from its runs, which were requested at `readAt`. */
 export function updateDecisions(recordId: string, runs: AgentRun[], readAt: number): Outcome[] {
-  adoptEarlierEntries(recordId, runs);
   keepOwnTexts(recordId, runs);
   return decisionsOn(recordId).flatMap(({ id, decision: before }) => {
     const isOld = Math.abs(readAt - before.toldAt) > KEPT_MS;
     const now = isOld ? undefined : afterRead(before, listedIn(runs, id), readAt);
     if (now === before) return [];
     // Of a guessed outcome, only the user's own text is worth keeping.
-    if (now?.isGuess && isOpen(before) && !typed.has(editKey(id))) now.body = undefined;
+    if (now?.isGuess && isOutcomeOpen(before) && !typed.has(editKey(id))) now.body = undefined;
     storeDecision(recordId, id, now);
     if (isOld) typed.forget(editKey(id));
     return isOld || now?.state === before.state ? [] : { id, before, now };
@@ -84,23 +83,6 @@ function keepOwnTexts(recordId: string, runs: AgentRun[]): void {
     if (state !== 'gone' || approved || body === undefined || listedIn(runs, id) !== 'waits') continue;
     storeDecision(recordId, id);
   }
-}
-
-/** Converts the entries of earlier versions: drafts that were approved, and copies that the service still had to drop. */
-function adoptEarlierEntries(recordId: string, runs: AgentRun[]): void {
-  const sent = loadJson<{ recordId: string; deed: string; id: string }[]>('kx_sent_drafts') ?? [];
-  const copies = loadJson<string[]>('kx_undropped_drafts') ?? [];
-  const waiting = waitingIn(runs);
-  const ofThis = sent.filter((one) => one.recordId === recordId);
-  for (const { id, deed } of ofThis) {
-    // A draft that still waits was perhaps stored before its approval had arrived.
-    const state = waiting.some((draft) => idOf(draft) === id) ? 'unknown' : 'sent';
-    storeDecision(recordId, id, { state, approved: true, deed, subject: '', key: '', toldAt: Date.now() });
-  }
-  const undropped = waiting.filter((draft) => copies.includes(idOf(draft)));
-  for (const draft of undropped) storeDecision(recordId, idOf(draft), newDecision(draft, false, { state: 'unknown', isCopy: true }));
-  if (ofThis.length) saveJson('kx_sent_drafts', sent.filter((one) => !ofThis.includes(one)));
-  if (undropped.length) saveJson('kx_undropped_drafts', copies.filter((id) => !undropped.some((draft) => idOf(draft) === id)));
 }
 
 // Another window has decided on a draft, learnt an outcome, or sent the text that this one shows too.

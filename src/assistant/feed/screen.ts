@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, iconInText, navigateTo, on, withLoaderBar, type Visit } from '../../core';
-import { isOpen, todos } from '../../core/todos';
+import { isOpenTodo, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
@@ -47,7 +47,7 @@ export function enter({ view, signal }: Visit): void {
 }
 
 function feed(about: Briefing | undefined): TemplateResult {
-  const open = (todos.list ?? []).map(todos.now).filter(isOpen).length;
+  const open = (todos.list ?? []).map(todos.now).filter(isOpenTodo).length;
   const total = about && todos.areWhole ? open + about.pending + about.inits.length : 0;
   return html`<div class="od-ag-feed">
     <section class="card od-askcard">

@@ -1,5 +1,5 @@
 import { fmtDate, type Recording } from '../../core';
-import { isOpen, type Todo } from '../../core/todos';
+import { isOpenTodo, type Todo } from '../../core/todos';
 import type { Briefing, Initiative, PersonStat, TopicStat } from '../briefing';
 import type { RunSummary } from '../runs/agent-run';
 
@@ -50,14 +50,14 @@ export function initiativeDue({ due, due_at }: Initiative): { text: string; tone
 function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: string): number {
   const names = ({ owner, title = '', record_title = '' }: Todo) => owner === name || `${title}${record_title}`.includes(name);
   return (
-    todos.filter((todo) => isOpen(todo) && names(todo)).length
+    todos.filter((todo) => isOpenTodo(todo) && names(todo)).length
     + inits.filter((one) => `${textOf(one)}${one.record_title ?? ''}`.includes(name)).length
   );
 }
 
 /** The todos that are due, or else all open ones, in the service's order. */
 export function firstTodos(todos: Todo[], most: number): Todo[] {
-  const open = todos.filter(isOpen);
+  const open = todos.filter(isOpenTodo);
   const due = open.filter(({ bucket }) => bucket === 'overdue' || bucket === 'today');
   return (due.length ? due : open).slice(0, most);
 }

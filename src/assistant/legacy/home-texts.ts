@@ -1,4 +1,4 @@
-import { isOpen, isoDay, type Todo } from '../../core/todos';
+import { isOpenTodo, isoDay, type Todo } from '../../core/todos';
 import type { DocumentEntry } from '../workspace/documents';
 
 // Texts of the assistant's earlier home.
@@ -15,11 +15,11 @@ export interface Affairs {
 }
 
 export const isNew = ({ meetings, pending, todos, documents, runs }: Affairs) =>
-  !meetings && !pending && !todos.some(isOpen) && !documents.length && !runs;
+  !meetings && !pending && !todos.some(isOpenTodo) && !documents.length && !runs;
 
 /** The summary in one sentence. */
 export function inShort({ meetings, overdue, pending, todos }: Affairs): string {
-  const open = todos.filter(isOpen).length;
+  const open = todos.filter(isOpenTodo).length;
   const work = [pending && `${pending} 条待确认`, open && `${open} 个待办`].filter(Boolean).join('、');
   const known = [meetings && `已沉淀 ${meetings} 场录音`, work && `AI 整理出 ${work}`].filter(Boolean).join('，');
   const late = overdue && `有 ${overdue} 项承诺已逾期，建议先跟进`;
@@ -34,7 +34,7 @@ export interface Priority {
   to: 'initiatives' | 'todohub' | 'approvals';
 }
 
-const isImportant = (todo: Todo) => isOpen(todo) && todo.risk_level === 'L2';
+const isImportant = (todo: Todo) => isOpenTodo(todo) && todo.risk_level === 'L2';
 
 /** At most one of each kind: a promise, a draft, a todo. */
 export function priorities({ overdue, pending, todos, documents }: Affairs, today = isoDay(new Date())): Priority[] {

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, clipped, icon, iconInText, navigateTo, openRecord, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
-import { isOpen, todos } from '../../core/todos';
+import { isOpenTodo, todos } from '../../core/todos';
 import { API, read } from '../../net';
 import { whenAvailable } from '../../shell';
 import { briefing } from '../briefing';
@@ -85,7 +85,7 @@ function home(own: Own | 'loading' | 'failed', retry: () => void): TemplateResul
       <button type="button" class="card" id="kx-agx-draft" @click=${beginDraft}>
         ${featureName('edit', '智能起草', '邮件/消息 · 待你确认', affairs?.documents.filter(({ kind }) => kind?.startsWith('draft')).length)}
       </button>
-      ${feature('check', '待办中心', '跨录音聚合', 'todohub', affairs?.todos.filter(isOpen).length)}
+      ${feature('check', '待办中心', '跨录音聚合', 'todohub', affairs?.todos.filter(isOpenTodo).length)}
       ${feature('document', '产出管理', '内容 · 项目 · 日历', 'outputhub', affairs?.documents.length)}
     </div>
     ${about?.runs.length ? html`<h2>最近 AI 产出</h2><ul id="kx-agx-recent" class="desk-rows">${latestRuns(about.runs)}</ul>` : nothing}`;
@@ -116,7 +116,7 @@ function beginDraft(): void {
 }
 
 function waiting({ pending, todos, documents }: Affairs): TemplateResult | typeof nothing {
-  const open = todos.filter(isOpen);
+  const open = todos.filter(isOpenTodo);
   const important = open.filter(({ risk_level }) => risk_level === 'L2').length;
   if (pending + open.length + documents.length === 0) return nothing;
   return html`<h2>待你处理</h2>

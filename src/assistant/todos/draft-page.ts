@@ -14,7 +14,7 @@ import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
 import { listedDrafts } from '../confirm/screen';
 import { steadyDrafts } from '../confirm/steady-drafts';
-import { decline, textOf } from '../confirm/text';
+import { decline, draftText } from '../confirm/text';
 import type { RunSummary } from '../runs/agent-run';
 import './draft-page.css';
 
@@ -52,7 +52,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   if (!recordId) return openWithoutRecording(pending);
   const { run, approval } = pending;
   const { to, subject } = draftOf(approval);
-  const draft = { to, subject: subject || '待确认草稿', body: decisionOn(recordId, idOf(pending))?.body ?? textOf(pending) };
+  const draft = { to, subject: subject || '待确认草稿', body: decisionOn(recordId, idOf(pending))?.body ?? draftText(pending) };
   const refuse = async () => {
     const decision = await decide(recordId, { ...pending, duplicates: [] }, false);
     // With this page closed, the toast names its draft: another one may be open.

@@ -4,7 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
-import { isOpen, todos, type Todo } from '../../core/todos';
+import { isOpenTodo, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { longList } from '../../core/lists/long-list';
 import { glidingRows } from '../../core/ui/glide';
@@ -39,7 +39,7 @@ export function openToday(): void {
 }
 
 function listed(all: Todo[]): Todo[] {
-  const due = (...buckets: Todo['bucket'][]) => buckets.flatMap((bucket) => all.filter((todo) => isOpen(todo) && todo.bucket === bucket));
+  const due = (...buckets: Todo['bucket'][]) => buckets.flatMap((bucket) => all.filter((todo) => isOpenTodo(todo) && todo.bucket === bucket));
   switch (filter) {
     case 'today': return due('overdue', 'today');
     case 'week': return due('week');
@@ -93,7 +93,7 @@ function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () =>
   /** Before the first read, the counts are unknown. */
   const counted = (word: string, count: number) => (todos.areWhole ? `${word} ${count}` : word);
   // What is overdue is on today's list and in its chip's figure.
-  const figures = `${overdue ? `逾期 ${overdue} 件 · ` : ''}今天 ${today} 件 · 待办共 ${(all ?? []).map(todos.now).filter(isOpen).length}`;
+  const figures = `${overdue ? `逾期 ${overdue} 件 · ` : ''}今天 ${today} 件 · 待办共 ${(all ?? []).map(todos.now).filter(isOpenTodo).length}`;
   const chip = (value: Filter, text: string) =>
     html`<button type="button" class="chip ${filter === value ? 'accent' : ''}" data-f=${value} aria-pressed=${filter === value}
       @click=${() => choose(value)}>${text}</button>`;

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { emit, fmtPosition, icon, iconInText, openRecord } from '../../core';
-import { dueDay, nameOf, type Todo } from '../../core/todos';
+import { dueDay, todoName, type Todo } from '../../core/todos';
 import '../../core/ui/tick.css';
 import { changeTodo, tickTodo } from './changes';
 import { openTodoSheet } from './sheets';
@@ -11,7 +11,7 @@ const fmtQuote = (ms: number) => fmtPosition(Math.round(ms / 1000)).replace(/^0(
 
 /** A todo in a list. A read-only one can't be ticked, but opened. */
 export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult {
-  const title = nameOf(known);
+  const title = todoName(known);
   const todo = { ...known, title };
   const { id, status, bucket } = todo;
   const isDone = status === 'done' && !readonly;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { afterAnswer, afterRead, isOpen, mayDecide, type Answer, type Decision, type Listed } from './decision';
+import { afterAnswer, afterRead, isOutcomeOpen, mayDecide, type Answer, type Decision, type Listed } from './decision';
 
 const SECOND = 1000;
 
@@ -112,7 +112,7 @@ test('with late and lost replies, an action goes out at most once, and each draf
       const isAsListed = (end !== 'refused' || listed === 'decided') && (end !== 'gone' || listed === 'ended');
       // Listed again and ended between two reads: to the user, the draft may have been sent.
       const mayBeSent = listed === 'ended' && decision?.isGuess;
-      const isTrue = !isOpen(decision) && (end === 'sent' ? timesSent > 0 || mayBeSent : timesSent === 0) && isAsListed;
+      const isTrue = !isOutcomeOpen(decision) && (end === 'sent' ? timesSent > 0 || mayBeSent : timesSent === 0) && isAsListed;
       if (!isTrue) expect.fail(`seed ${seed}: ${JSON.stringify(drafts)}`);
     }
   }

@@ -37,11 +37,11 @@ const MOST_WORK_MS = 60_000;
 /** The longest time that a page waits for the answer to a decision. */
 const MOST_WAIT_MS = 30_000;
 
-export const isOpen = (decision?: Decision): boolean => decision?.state === 'going' || decision?.state === 'unknown';
+export const isOutcomeOpen = (decision?: Decision): boolean => decision?.state === 'going' || decision?.state === 'unknown';
 
 /** Whether the outcome is open, or so new a conclusion that it may be taken back. */
 export const mayChange = (decision: Decision, now: number): boolean =>
-  isOpen(decision) || (decision.isGuess === true && now - decision.toldAt < 2 * MOST_WORK_MS);
+  isOutcomeOpen(decision) || (decision.isGuess === true && now - decision.toldAt < 2 * MOST_WORK_MS);
 
 const carriedOut = (decision: Decision): Decision => ({ ...decision, state: decision.approved ? 'sent' : 'refused' });
 
@@ -51,13 +51,13 @@ const carriedOut = (decision: Decision): Decision => ({ ...decision, state: deci
  */
 export function mayDecide(approved: boolean, decision: Decision | undefined, others: Decision[]): boolean {
   if (decision) return !approved && !decision.approved && decision.state === 'unknown';
-  return !approved || !others.some((other) => other.approved && isOpen(other));
+  return !approved || !others.some((other) => other.approved && isOutcomeOpen(other));
 }
 
 /** `now` is the stored decision when the answer arrives: another window may have learnt the outcome, or decided again. */
 export function afterAnswer(sent: Decision, answer: Answer, now: Decision | undefined): Decision | undefined {
   if (answer === 'yes') return { ...carriedOut(sent), body: undefined };
-  if (now?.key !== sent.key || (answer === 'lost' && !isOpen(now))) return now;
+  if (now?.key !== sent.key || (answer === 'lost' && !isOutcomeOpen(now))) return now;
   // A copy that the service has not dropped is refused again, never offered.
   if (answer === 'lost' || sent.isCopy) return { ...sent, state: 'unknown' };
   return answer === 'over' ? { ...sent, state: 'gone' } : undefined;
@@ -65,7 +65,7 @@ export function afterAnswer(sent: Decision, answer: Answer, now: Decision | unde
 
 /** `readAt`: when the list of runs was requested. */
 export function afterRead(decision: Decision | undefined, listed: Listed, readAt: number): Decision | undefined {
-  if (!decision || !(isOpen(decision) || decision.isGuess)) return decision;
+  if (!decision || !(isOutcomeOpen(decision) || decision.isGuess)) return decision;
   const age = readAt - decision.toldAt;
   const isOlder = age < 0 && age > -MOST_WORK_MS;
   const isBeingAnswered = decision.state === 'going' && Math.abs(age) < MOST_WAIT_MS;

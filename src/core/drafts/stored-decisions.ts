@@ -1,6 +1,6 @@
 import { own } from '../../net/own';
 import { awaitsApproval, type RunProgress } from '../answers/progress';
-import { isOpen, type Decision } from './decision';
+import { isOutcomeOpen, type Decision } from './decision';
 import { approvalsOf } from './draft';
 
 // The user's decisions on the drafts of a recording, one stored entry per draft. Only `assistant/confirm` writes them.
@@ -24,7 +24,7 @@ export const draftId = (runId: string, approvalId: string) => `${runId} ${approv
 /** Whether a draft waits for a decision, or for the outcome of one. The service may still list drafts that are decided, or copies. */
 export function isOffered(recordId: string, id: string): boolean {
   const decision = decisionOn(recordId, id);
-  return !decision || (isOpen(decision) && !decision.isCopy);
+  return !decision || (isOutcomeOpen(decision) && !decision.isCopy);
 }
 
 /** Whether a run has prepared a draft that the user has not decided on. */

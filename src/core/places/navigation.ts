@@ -150,7 +150,7 @@ const ready = new Map<unknown, Screen>();
 
 async function beginVisit(screen: Screen | (() => Promise<Screen>), visit: Visit): Promise<void> {
   const { view, signal } = visit;
-  const found = 'enter' in screen ? screen : ready.get(screen) ?? await fetched(view, () => prepare(screen));
+  const found = 'enter' in screen ? screen : ready.get(screen) ?? await fetchInto(view, () => prepare(screen));
   if (!found || signal.aborted) return;
   const entered = found.enter(visit);
   keepOnHeading(view);
@@ -168,7 +168,7 @@ export async function prepare(screen: () => Promise<Screen>): Promise<Screen> {
 export const showUnread = (view: HTMLElement, ...words: Parameters<typeof unread>) => render(unread(...words), view);
 
 /** Fetches a screen. An empty view shows that it is loading, or that loading failed. */
-export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
+export async function fetchInto<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
   const isEmpty = $$(':scope > :not(.legacy)', view).length === 0;
   const waiting = window.setTimeout(() => isEmpty && render(awaited(), view), 200);
   try {

@@ -7,4 +7,4 @@ export const setNoteImports = (ids: typeof noteImports) => void (noteImports = i
 export const isNote = ({ metadata }: Recording) => noteImports[metadata?.import_id ?? ''] === true;
 
 /** The title of a recording; for a spoken note, its text. */
-export const nameOf = (record: Recording) => (isNote(record) && (record.transcript_preview || record.summary)) || record.title || '未命名';
+export const recordName = (record: Recording) => (isNote(record) && (record.transcript_preview || record.summary)) || record.title || '未命名';

@@ -6,8 +6,8 @@ import { recordings, type Recording, type RecordTodo } from '../records';
 import { inTurn } from '../records/in-turn';
 import { toast } from '../ui/toast';
 import { unanswered } from '../service-data/unanswered';
-import { withCurrentId, nameOf, indexIn, type KnownTodo } from './todo-id';
-import { bucketOf, isOpen, type Todo, type TodoChange, type TodoCounts } from './todo';
+import { withCurrentId, todoName, indexIn, type KnownTodo } from './todo-id';
+import { bucketOf, isOpenTodo, type Todo, type TodoChange, type TodoCounts } from './todo';
 
 // The user's todos, one copy for all screens. The service owns them.
 
@@ -169,7 +169,7 @@ async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = read
 const unfinishedWishes = perUser(() => unanswered.of(WISH).map(({ wish }) => JSON.parse(wish) as Wish));
 
 function resumeWishes(): void {
-  for (const wish of unfinishedWishes().splice(0)) void carryOut(wish).catch(() => toast(`「${nameOf(wish.todo)}」操作失败，请重试`));
+  for (const wish of unfinishedWishes().splice(0)) void carryOut(wish).catch(() => toast(`「${todoName(wish.todo)}」操作失败，请重试`));
 }
 
 const withChanges = <Known extends object>(todo: Known, made: Change[] = []) =>
@@ -179,7 +179,7 @@ const withChanges = <Known extends object>(todo: Known, made: Change[] = []) =>
 function publishList(): void {
   const counts = { ...loaded.counts };
   const count = (todo: Todo, by: number) => {
-    const bucket = isOpen(todo) && todo.bucket;
+    const bucket = isOpenTodo(todo) && todo.bucket;
     // The service omits counts that are 0.
     if (bucket && loaded.counts && (by > 0 || counts[bucket])) counts[bucket] = (counts[bucket] ?? 0) + by;
   };

@@ -6,7 +6,7 @@ import type { Todo } from './todo';
 
 export type KnownTodo = Pick<Todo, 'id' | 'record_id' | 'title' | 'content'>;
 
-export const nameOf = ({ title, content }: Pick<Todo, 'title' | 'content'>) => title || content || '待办';
+export const todoName = ({ title, content }: Pick<Todo, 'title' | 'content'>) => title || content || '待办';
 
 export const nameInRecord = (todo: RecordTodo | string) => (typeof todo === 'string' ? todo : todo.title ?? todo.task ?? '');
 
@@ -18,12 +18,12 @@ const isNumbered = ({ id, record_id }: KnownTodo) => Boolean(record_id) && id.st
 /** The index of a todo in a recording; -1 when the recording has other minutes than the todo was listed from. */
 export const indexIn = (record: Recording, todo: KnownTodo) =>
   (record.todos ?? []).findIndex((other, index) =>
-    idInRecord(record, other, index) === todo.id && (!isNumbered(todo) || nameInRecord(other) === nameOf(todo)));
+    idInRecord(record, other, index) === todo.id && (!isNumbered(todo) || nameInRecord(other) === todoName(todo)));
 
 /** The todo with its current id. Rejects when the service no longer has the todo. */
 export async function withCurrentId(todo: KnownTodo, readTodos: () => Promise<KnownTodo[]>): Promise<KnownTodo> {
   if (!isNumbered(todo)) return todo;
-  const same = (await readTodos()).filter((other) => other.record_id === todo.record_id && nameOf(other) === nameOf(todo));
+  const same = (await readTodos()).filter((other) => other.record_id === todo.record_id && todoName(other) === todoName(todo));
   const now = same.find(({ id }) => id === todo.id) ?? same[0];
   if (!now) throw new Error('the todo is gone');
   return now;

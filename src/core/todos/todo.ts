@@ -36,7 +36,7 @@ export interface TodoCounts {
 /** The fields that a user can change, one at a time. */
 export type TodoChange = Partial<Pick<Todo, 'status' | 'due' | 'owner' | 'reminder'>>;
 
-export const isOpen = ({ status = 'open' }: Todo) => status === 'open';
+export const isOpenTodo = ({ status = 'open' }: Todo) => status === 'open';
 
 const DAY_MS = 86_400_000;
 

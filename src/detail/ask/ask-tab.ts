@@ -11,7 +11,7 @@ import { typed } from '../../core/ui/typed';
 import { grow, sendsOnEnter } from '../../core/ui/growing-field';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { repaint, showTab } from '../shown';
-import { chatAbout, problemOf, questionKey, textOf } from './recording-chat';
+import { chatAbout, problemOf, questionKey, answerText } from './recording-chat';
 import './ask.css';
 
 const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和负责人？', '有没有需要我跟进的风险？'];
@@ -52,7 +52,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
 function bubbles(record: Recording, exchange: Exchange): TemplateResult {
   const { question, answer, state } = exchange;
   const { sources } = answer;
-  const text = textOf(exchange);
+  const text = answerText(exchange);
   const problem = problemOf(exchange);
   return html`<div class="kx-zchat-row user"><p>${question}</p></div>
     <div class="kx-zchat-row ai" aria-busy=${state === 'answering'}>

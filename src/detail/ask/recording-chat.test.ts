@@ -1,7 +1,7 @@
 import { service } from '../../net/service.fixture';
 import { expect, test } from 'vitest';
 import { streamOf } from '../../core/answers/stream.fixture';
-import { chatAbout, problemOf, textOf } from './recording-chat';
+import { chatAbout, problemOf, answerText } from './recording-chat';
 
 const ending = (status: string) => streamOf(['text_delta', { delta: '小林' }], ['done', { status }]);
 
@@ -11,7 +11,7 @@ test('the text at the end of a stream is the answer, even without a final messag
   const chat = chatAbout('a');
   for (const question of ['谁来做？', '何时？', '在哪里？']) await chat.ask(question);
   const BROKEN = '出错：回答中断（点此重试）';
-  expect(chat.exchanges.map((exchange) => [textOf(exchange), problemOf(exchange)])).toEqual([['小林', ''], ['小林', BROKEN], ['小林', '']]);
+  expect(chat.exchanges.map((exchange) => [answerText(exchange), problemOf(exchange)])).toEqual([['小林', ''], ['小林', BROKEN], ['小林', '']]);
   const prior_messages = ['谁来做？', '小林', '何时？', `小林\n\n${BROKEN}`].map((text, index) => ({ role: index % 2 ? 'assistant' : 'user', text }));
   expect(service.calls.at(-1)!.body).toMatchObject({ record_id: 'a', prior_messages });
 });

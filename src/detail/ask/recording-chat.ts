@@ -16,14 +16,14 @@ on('record-deleted', ({ id }) => typed.forget(questionKey(id)));
 
 export const chatAbout = (recordId: string): Chat => chatOf({ replyOf, problemOf }, recordId);
 
-const replyOf = (exchange: Exchange) => [textOf(exchange), problemOf(exchange)].filter(Boolean).join('\n\n');
+const replyOf = (exchange: Exchange) => [answerText(exchange), problemOf(exchange)].filter(Boolean).join('\n\n');
 
 const SILENCE = '（没有返回内容，请换个问法再试）';
 const complaintIn = ([first]: string[]) => `出错：${first || '请稍后再试'}`;
 const toRetry = (problem: string) => `${problem}（点此重试）`;
 
 /** The answer so far. */
-export function textOf({ state, answer: { text, warnings } }: Exchange): string {
+export function answerText({ state, answer: { text, warnings } }: Exchange): string {
   if (text) return text;
   if (state === 'answered') return SILENCE;
   return state === 'answering' && warnings.length > 0 ? complaintIn(warnings) : '';

@@ -1,5 +1,5 @@
 import type { MindNode, Recording } from '../../core';
-import { textOf, todosOf } from './minutes';
+import { entryText, todosOf } from './minutes';
 
 // Lays out a mind map: a tree that grows to the right, three levels deep.
 
@@ -134,7 +134,7 @@ function place(box: Measured, top: number, columns: { x: number }[]): void {
 }
 
 const leavesOf = (list: unknown[]): MindNode[] =>
-  list.map(textOf).filter((label) => label.trim()).slice(0, 6).map((label) => ({ label }));
+  list.map(entryText).filter((label) => label.trim()).slice(0, 6).map((label) => ({ label }));
 
 /** A replacement for the service's mind map, built from the lists of the minutes. Undefined if these are empty. */
 export function treeOfMinutes(record: Recording): MindNode | undefined {

@@ -26,7 +26,7 @@ export function isIncomplete({ metadata }: Recording): boolean {
 }
 
 /** The text of a list entry. Older minutes contain objects in place of texts. */
-export function textOf(entry: unknown): string {
+export function entryText(entry: unknown): string {
   if (typeof entry !== 'object') return String(entry ?? '');
   const { title, name, label } = (entry ?? {}) as { [field: string]: unknown };
   return String(title || name || label || '');

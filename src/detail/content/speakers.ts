@@ -6,7 +6,7 @@ export function labelOf({ speaker }: TranscriptSegment): string {
   return speaker || '?';
 }
 
-export function nameOf(record: Recording, label: string): string {
+export function speakerName(record: Recording, label: string): string {
   return String(record.metadata?.speaker_names?.[label] || label);
 }
 

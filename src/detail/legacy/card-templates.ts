@@ -1,5 +1,5 @@
 import { beginningOf, fmtDur, fmtTime, fmtWeekday, parseTime, type Recording } from '../../core';
-import { textOf } from '../content/minutes';
+import { entryText } from '../content/minutes';
 import { decisionsIn, todosIn } from './newest-minutes';
 
 // The content of a recording's card, by type of talk.
@@ -28,7 +28,7 @@ const firstOf = (...lists: string[][]) => lists.find((list) => list.length > 0) 
 
 export function cardOf(record: Recording): Card {
   const { title, summary = '' } = record;
-  const [people, topics, tags] = [record.people, record.topics, record.tags].map((list = []) => list.map(textOf).filter(Boolean)) as [
+  const [people, topics, tags] = [record.people, record.topics, record.tags].map((list = []) => list.map(entryText).filter(Boolean)) as [
     string[],
     string[],
     string[],

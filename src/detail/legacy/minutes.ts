@@ -11,8 +11,8 @@ import { languageChip } from '../language/language-chip';
 import { withTranslatedMinutes } from '../language/apply-translation';
 import { playBar } from '../play-bar';
 import { saveMetadata } from '../save-metadata';
-import { hasAudio, textOf } from '../content/minutes';
-import { labelOf, nameOf } from '../content/speakers';
+import { hasAudio, entryText } from '../content/minutes';
+import { labelOf, speakerName } from '../content/speakers';
 import { blockHead } from '../summary/block-head';
 import { chaptersCard } from '../summary/chapters';
 import { mindMapCard } from '../summary/mind-map';
@@ -37,7 +37,7 @@ export function enter(visit: Visit): void {
 function page(record: Recording): TemplateResult {
   const read = withTranslatedMinutes(record);
   const { summary } = read;
-  const [people, topics] = [read.people, read.topics].map((list = []) => list.map(textOf).filter(Boolean)) as [string[], string[]];
+  const [people, topics] = [read.people, read.topics].map((list = []) => list.map(entryText).filter(Boolean)) as [string[], string[]];
   const { related_records = [], user_links = [] } = record.metadata ?? {};
   // Metadata may contain newer minutes, but only in the original language.
   const shown = read === record ? record : { ...read, metadata: undefined };
@@ -117,7 +117,7 @@ function transcriptCard(record: Recording): TemplateResult | typeof nothing {
   return html`<section class="card">${blockHead('document', '逐字转写 · 原文')}
     <div class="words">${
       segments.length
-        ? segments.map((segment) => html`<p>${hasSpeakers ? who(nameOf(record, labelOf(segment))) : nothing}${segment.text}</p>`)
+        ? segments.map((segment) => html`<p>${hasSpeakers ? who(speakerName(record, labelOf(segment))) : nothing}${segment.text}</p>`)
         : html`<p class="plain">${transcript}</p>`
     }</div></section>`;
 }

@@ -3,7 +3,7 @@ import { fmtPosition, icon } from '../../core';
 import { pending, totalSeconds } from '../../pipeline';
 import { told } from '../../core/ui/told';
 import type { Tab } from '../shown';
-import { retry, type Progress } from './progress';
+import { retryProcessing, type Progress } from './progress';
 import { STEPS, stepLine, titleFrom } from './texts';
 import './progress.css';
 
@@ -53,7 +53,7 @@ function failureText(of: Progress, { reason, text }: NonNullable<Progress['failu
   }
   const label = { offered: '再试一次', running: '正在重试…', refused: '重试' }[of.retry];
   return html`<p class="gen-failed">${told(text || '这次处理还没有完成，录音和已有内容都已保存。')}</p>
-    <button type="button" class="button primary wide" ?disabled=${of.retry === 'running'} @click=${retry}>${label}</button>`;
+    <button type="button" class="button primary wide" ?disabled=${of.retry === 'running'} @click=${retryProcessing}>${label}</button>`;
 }
 
 /** Placeholders for the minutes. An import has a single one, since its template isn't known yet. */

@@ -2,7 +2,7 @@ import { App, navigateTo, on, publish, reprocess, toast, type Recording } from '
 import { pending, type PendingEvent } from '../../pipeline';
 import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
-import { reasonOf, type FailureReason } from './texts';
+import { failureOf, type FailureReason } from './texts';
 
 // Progress of a recording whose minutes are being made, shown in place of its details. One at a time. Leaving the view
 // ends the display; the work continues.
@@ -170,7 +170,7 @@ async function done(recId?: string): Promise<void> {
 }
 
 function fail(reason?: string, text = ''): void {
-  change({ failure: { reason: reasonOf(reason), text }, retry: 'offered' });
+  change({ failure: { reason: failureOf(reason), text }, retry: 'offered' });
 }
 
 function abort(): void {
@@ -179,7 +179,7 @@ function abort(): void {
   navigateTo('rec');
 }
 
-export async function retry(): Promise<void> {
+export async function retryProcessing(): Promise<void> {
   const retried = progress;
   if (!retried) return;
   if (!retried.recId && !retried.onRetry) return toast('已录内容在后台重传中，完成后消息中心通知');

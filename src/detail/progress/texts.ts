@@ -7,7 +7,7 @@ export const STEPS = ['录音已保存', '上传音频', '生成转写', '生成
 export type FailureReason = 'no_valid_audio' | 'service_failed';
 
 /** Reduces the service's error message, which is never shown, to one of two reasons. */
-export function reasonOf(message = ''): FailureReason {
+export function failureOf(message = ''): FailureReason {
   return /no_valid_audio|没识别到说话|empty transcript|silent|no_audio_track|有效音轨/i.test(message) ? 'no_valid_audio' : 'service_failed';
 }
 

@@ -4,7 +4,7 @@ import { API, listOf, read } from '../../net';
 import { langOf, withTranslatedTitles } from '../language/apply-translation';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
-import { nameOf } from '../content/speakers';
+import { speakerName } from '../content/speakers';
 import { timeOf } from '../content/turns';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
@@ -61,7 +61,7 @@ function row(
   const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
     <span class="rbody">
       <span class="t" lang=${title ? lang : nothing}>${title || `第 ${index + 1} 段`}</span>
-      ${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing} ${preview ? html`<small>${preview}</small>` : nothing}
+      ${speaker ? html`<small>${speakerName(record, speaker)}</small>` : nothing} ${preview ? html`<small>${preview}</small>` : nothing}
     </span>`;
   return html`<li>
     ${second !== undefined && hasAudio(record)

@@ -5,7 +5,7 @@ import { isForInputMethod } from '../../core/ui/input-method';
 import { told } from '../../core/ui/told';
 import { translatedSentences } from '../language/apply-translation';
 import { findSentences, segmentsOf, type Turn } from '../content/turns';
-import { nameOf } from '../content/speakers';
+import { speakerName } from '../content/speakers';
 import { repaint } from '../shown';
 import { drawSentence } from './lazy-blocks';
 
@@ -39,13 +39,13 @@ export function searchIn(record: Recording): Search {
 const sourcesOf = (record: Recording) => [record.segments, record.transcript, record.metadata?.speaker_names, translatedSentences(record)];
 
 const find = (record: Recording, query: string) =>
-  findSentences(segmentsOf(record).segments, query, (label) => nameOf(record, label), translatedSentences(record));
+  findSentences(segmentsOf(record).segments, query, (label) => speakerName(record, label), translatedSentences(record));
 
 export function endSearch(): void {
   search = none;
 }
 
-function look(record: Recording, text: string): void {
+function searchFor(record: Recording, text: string): void {
   const query = text.trim();
   const left = search.found[search.at]?.sentences[0]?.index;
   search = query
@@ -65,10 +65,10 @@ function step(by: 1 | -1): void {
 
 export function searchRow(record: Recording): TemplateResult {
   const { text, query, found, at } = searchIn(record);
-  const type = (event: Event) => look(record, (event.target as HTMLInputElement).value);
+  const type = (event: Event) => searchFor(record, (event.target as HTMLInputElement).value);
   const clear = (event: Event) => {
     const row = (event.target as Element).closest<HTMLElement>('.z-srch')!;
-    look(record, '');
+    searchFor(record, '');
     $('input', row)!.focus({ preventScroll: true });
   };
   const press = (event: KeyboardEvent) => {

@@ -8,7 +8,7 @@ import { isTranslated, languageOf, spokenLanguage } from '../language/languages'
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../content/minutes';
-import { initialOf, nameOf, separatedVoices, speakerOrder, speakersOf, toneOf } from '../content/speakers';
+import { initialOf, speakerName, separatedVoices, speakerOrder, speakersOf, toneOf } from '../content/speakers';
 import { segmentsOf, turnsOf, type Sentence, type Turn } from '../content/turns';
 import { searchIn, searchRow } from './search';
 import { lazyBlocks } from './lazy-blocks';
@@ -38,7 +38,7 @@ export function transcriptTab(record: Recording): TemplateResult {
             turn,
             { query, translated, languages },
             index === at,
-            areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) },
+            areCaptions ? undefined : { name: speakerName(record, turn.label), tone: toneOf(order.get(turn.label)!) },
           );
         return lazyBlocks(
           turns.map((turn, index) => ({ from: turn.sentences[0]!.index, likelyHeight: likelyHeight(turn), draw: () => view(turn, index) })),
@@ -130,7 +130,7 @@ function voicesCard(record: Recording): TemplateResult | typeof nothing {
   const talked = Object.keys(record.metadata?.diarization?.talk_time ?? {}).length > 0;
   return html`<div class="kx-diar-card">
     ${icon('person')}
-    <p>已自动分离 <b>${voices} 位说话人</b>${talked && first ? ` · ${nameOf(record, first.label)} 占 ${first.share}%` : nothing}</p>
+    <p>已自动分离 <b>${voices} 位说话人</b>${talked && first ? ` · ${speakerName(record, first.label)} 占 ${first.share}%` : nothing}</p>
     <button type="button" class="button quiet" data-kx-diar-rename @click=${() => openSpeakerNames(record)}>改名</button>
   </div>`;
 }

@@ -3,7 +3,7 @@ import { icon, iconInText, latest, navigateTo, on, openRecord, parseTime, type V
 import { linesOf } from '../../core/legacy/digest';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { riskOf } from '../../core/legacy/risk';
-import { isOpen, type Todo } from '../../core/todos';
+import { isOpenTodo, type Todo } from '../../core/todos';
 import { API, read } from '../../net';
 import { plugin, type UpdateInfo } from '../../shell';
 import { allTodos, refreshTodos, todoCount } from './all-todos';
@@ -81,7 +81,7 @@ export function mostUrgent(all: Todo[]): Todo[] {
 
 function todosBlock(): TemplateResult {
   const total = todoCount();
-  const shown = mostUrgent(allTodos().filter(isOpen));
+  const shown = mostUrgent(allTodos().filter(isOpenTodo));
   return block({
     id: 'kx-home-todo',
     title: '高风险待办',

@@ -3,7 +3,7 @@ import { fmtMonthDay, icon, openRecord, parseTime, type Recording, type Visit } 
 import { copyText } from '../../core/device/copy-text';
 import { readPage } from '../../core/records/read-page';
 import { screenHead } from '../../core/ui/screen-head';
-import { isOpen, todos, type Todo } from '../../core/todos';
+import { isOpenTodo, todos, type Todo } from '../../core/todos';
 import { API, listOf, read } from '../../net';
 import type { Pattern } from '../pattern';
 import './weekly.css';
@@ -57,7 +57,7 @@ export function enter({ view, signal }: Visit): void {
     const [records, digest, open] = await Promise.all([
       readPage(API.recordsRecent, { signal }).then(({ records }) => records.filter(isOfTheWeek), none),
       read<Digest>(API.aggDigest, { signal }).catch(none),
-      todos.load().then(() => (todos.list ?? []).map(todos.now).filter(isOpen), none),
+      todos.load().then(() => (todos.list ?? []).map(todos.now).filter(isOpenTodo), none),
     ]);
     paint({ records, digest, open });
   };

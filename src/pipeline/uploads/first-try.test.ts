@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
 import { saveTokens } from '../../net/session/tokens';
 import { pending } from '../minutes/pending-queue';
-import { send } from './first-try';
+import { sendRecording } from './first-try';
 import { enqueue, removeQueued, summary } from './queued-uploads';
 import { scan, sendNow } from './send-queued';
 
@@ -37,7 +37,7 @@ beforeEach(async () => {
 test('new recordings are uploaded side by side, each only once, and without being queued', async () => {
   const drop = vi.fn();
   const copy = { savedSec: () => 0, drop };
-  const sending = [send('native', native('a'), {}), send('native', native('a'), {}), send('web', web('b'), { copy })];
+  const sending = [sendRecording('native', native('a'), {}), sendRecording('native', native('a'), {}), sendRecording('web', web('b'), { copy })];
   await vi.waitFor(() => expect(Object.keys(sent)).toEqual(expect.arrayContaining(['a', 'b'])));
   expect((await summary()).items).toEqual([]);
   expect(drop).not.toHaveBeenCalled();
@@ -49,7 +49,7 @@ test('new recordings are uploaded side by side, each only once, and without bein
 });
 
 test('a failed first upload doesn’t count as a retry, and the user can retry at once', async () => {
-  const sending = send('web', web('c'), {});
+  const sending = sendRecording('web', web('c'), {});
   await vi.waitFor(() => expect(sent).toHaveProperty('c'));
   sent.c!(502, '<html>');
   expect(await sending).toMatchObject({ kept: { lengthSec: 3600, savedSec: 3600 } });
@@ -65,7 +65,7 @@ test.each([['the shell', 'native', native('long')], ['the page', 'web', web('lon
   'an upload by %s that has no answer after fifteen minutes is queued, and may still arrive',
   async (who, type, payload) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-    const sending = send(type, payload, {});
+    const sending = sendRecording(type, payload, {});
     await vi.waitFor(() => expect(sent).toHaveProperty('long'));
     await vi.advanceTimersByTimeAsync(900_000);
     expect(await sending).toBeUndefined();

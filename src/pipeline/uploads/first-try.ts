@@ -25,7 +25,7 @@ export interface Unsent {
  * Uploads a recording that has just ended, beside any other upload. The queue stores it only after a failure or a long wait,
  * for its recorder still has the sound. Undefined when the upload goes on in the background, with a row in the list.
  */
-export async function send(
+export async function sendRecording(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
   { localAudio, ...options }: SendOptions,

@@ -3,7 +3,7 @@ import { App } from '../../core';
 import { saveTokens } from '../../net/session/tokens';
 import { heldIds } from './upload-store';
 import { enqueue, removeQueued, summary } from './queued-uploads';
-import { retry, scan, scanAutomatically, sendNow } from './send-queued';
+import { retryUpload, scan, scanAutomatically, sendNow } from './send-queued';
 
 const NOW = Date.now;
 /** Added to the time of day, to skip the pauses between tries. */
@@ -53,7 +53,7 @@ test('a refused account pauses all uploads until the user’s retry of one succe
   await scanAutomatically('periodic');
   expect([sent, await stopped()]).toEqual([['one'], ['one: 本月额度已用完']]);
   answer = accepts;
-  await retry((await summary()).items[0]!.id);
+  await retryUpload((await summary()).items[0]!.id);
   expect([sent, (await summary()).items]).toEqual([['one', 'one', 'two', 'three'], []]);
 });
 
@@ -83,7 +83,7 @@ test('a missing answer of the shell holds up the other uploads for two minutes, 
   inAnHour();
   const [item] = (await summary()).items;
   expect(item).toMatchObject({ nativeId: 'one', isLate: true });
-  await retry(item!.id);
+  await retryUpload(item!.id);
   expect((await summary()).items).toEqual([]);
 });
 

@@ -62,7 +62,7 @@ export async function scan(trigger: string): Promise<ScanStats | null> {
   return stats;
 }
 
-export async function retry(id: number): Promise<RetryRefusal | ScanStats | null> {
+export async function retryUpload(id: number): Promise<RetryRefusal | ScanStats | null> {
   const item = (await ownQueued()).find((one) => one.id === id);
   if (!item) return null;
   const isHeld = heldIds().includes(id);
@@ -80,7 +80,7 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
 /** The retry of a button: tells the user why a recording can't be uploaded now. `key` is its id or upload key. */
 export async function sendNow(key: number | string): Promise<void> {
   const item = (await ownQueued()).find(({ id, payload }) => id === key || payload.client_ref === key);
-  const answer = item && (await retry(item.id));
+  const answer = item && (await retryUpload(item.id));
   if (!answer || !('reason' in answer)) return;
   if (answer.reason === 'terminal') toast('这段录音超出处理上限，重试也不会成功；原音仍在本机', 4000);
   else toast(`刚试过了，${Math.ceil(answer.waitSec / 60)} 分钟后可以再试`);

@@ -1,5 +1,5 @@
 import { fetchAhead, on, publish } from '../../core';
-import { send } from './first-try';
+import { sendRecording } from './first-try';
 import { heldIds } from './upload-store';
 import { changeQueued, enqueue, holds, nativeIds, soundOf, summary, type EnqueueUpload } from './queued-uploads';
 import { stopSending } from './running-uploads';
@@ -19,7 +19,7 @@ declare global {
     ) => Promise<boolean>;
     __kxScanOffline: (trigger?: string) => ReturnType<Sender['scan']>;
     __kxOfflineSummary: typeof summary;
-    __kxRetryOffline: Sender['retry'];
+    __kxRetryOffline: Sender['retryUpload'];
     __kxCancelOffline: typeof cancel;
     __kxDeleteOffline: typeof deleteUnsent;
   }
@@ -35,7 +35,7 @@ async function cancel(id: number): Promise<void> {
 
 /** Uploads recordings, and stores failed ones for another try. */
 export const uploadQueue = {
-  send,
+  send: sendRecording,
   enqueue,
   summary,
   nativeIds,
@@ -56,7 +56,7 @@ export function installUploadQueue(): void {
     __kxEnqueueOffline: (type, payload, error, stopped) => enqueue(type, payload, { error, stopped }),
     __kxScanOffline: uploadQueue.scan,
     __kxOfflineSummary: summary,
-    __kxRetryOffline: async (id) => (await sender()).retry(id),
+    __kxRetryOffline: async (id) => (await sender()).retryUpload(id),
     __kxCancelOffline: cancel,
     __kxDeleteOffline: deleteUnsent,
   });

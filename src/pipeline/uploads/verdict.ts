@@ -12,7 +12,7 @@ const MAX_MESSAGE_LENGTH = 200;
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** The message with the service's error code, by which errors are told apart. */
-export function reasonOf(error: unknown): string {
+export function uploadError(error: unknown): string {
   const code = error instanceof ServiceError && error.code;
   return code ? `${code}: ${messageOf(error)}` : messageOf(error);
 }
@@ -43,8 +43,8 @@ const TEMPORARY = [401, 408, 419];
 export function verdictOf(error: unknown): Verdict {
   const { status, isRefusal } = error instanceof ServiceError ? error : { status: 0, isRefusal: false };
   if (status === 413) return isRefusal ? 'final' : 'blocked';
-  if (THROTTLED.test(reasonOf(error))) return 'throttled';
-  if (isRefusal && (TOO_LONG.test(reasonOf(error)) || classifyError(reasonOf(error)) === 'asr-empty')) return 'final';
+  if (THROTTLED.test(uploadError(error))) return 'throttled';
+  if (isRefusal && (TOO_LONG.test(uploadError(error)) || classifyError(uploadError(error)) === 'asr-empty')) return 'final';
   if (!isRefusal || status >= 500) return 'unreachable';
   if (ACCOUNT.includes(status)) return 'account';
   return status >= 400 && status < 429 && !TEMPORARY.includes(status) ? 'final' : 'temporary';

@@ -1,7 +1,7 @@
 import { within } from '../../net';
 import { listedRecordings, RecorderBusy } from '../../pipeline';
 import { injected } from '../../shell';
-import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, unlessRefused } from './shell-recorder';
+import { isRecorderOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, unlessRefused } from './shell-recorder';
 
 /** Makes the shell finish a recording whose end it has refused or never confirmed. Rejects while the shell is busy. */
 export async function finishUnended(id: string): Promise<void> {
@@ -11,7 +11,7 @@ export async function finishUnended(id: string): Promise<void> {
   if ((canReport && !status) || isRecorderBusy()) throw new RecorderBusy('recorder is busy');
   const { unended } = shellRecorder;
   const isUnended = unended?.capture.nativeId === id;
-  const isRunning = isOpen(status) || (!canReport && unended !== null);
+  const isRunning = isRecorderOpen(status) || (!canReport && unended !== null);
   if (isRunning && !isUnended) throw new RecorderBusy('another recording runs');
   const isReady = !isRunning && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready');
   if (!isReady) {

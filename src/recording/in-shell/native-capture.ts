@@ -4,7 +4,7 @@ import { nativeNote, recoverableRecordings } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import type { Capture } from '../capture';
 import { reportedState } from '../recorder-state';
-import { ANSWER_MS, isOpen, noteEnding, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
+import { ANSWER_MS, isRecorderOpen, noteEnding, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
 
 export const canRecordNatively = (): boolean =>
   (injected.has('isAndroid') || injected.has('isIOS')) && injected.has('startRecording');
@@ -42,7 +42,7 @@ export class NativeCapture implements Capture {
       // The recording may have started although its answer was lost: one no older than the request is this one.
       const status = await shellStatus();
       const sinceAsked = (performance.now() - askedAt) / 1000 + 1;
-      if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) {
+      if (isRecorderOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) {
         return new NativeCapture(newestRunning(await recoverableRecordings()));
       }
       // The user is told that the start has failed: a recording that starts later is cancelled, but not one that goes on.

@@ -1,5 +1,5 @@
 import { android, injected } from '../../shell';
-import { isOpen, shellStatus } from './shell-recorder';
+import { isRecorderOpen, shellStatus } from './shell-recorder';
 
 /** The status of the shell's older interface, which not every shell has. */
 function olderStatus(): { recording?: boolean; durSec?: number } | null {
@@ -14,6 +14,6 @@ function olderStatus(): { recording?: boolean; durSec?: number } | null {
 export async function recordedSeconds(): Promise<number | null | undefined> {
   const status = await shellStatus();
   const older = olderStatus();
-  if (isOpen(status) || older?.recording) return status?.session?.durationSec || older?.durSec || 0;
+  if (isRecorderOpen(status) || older?.recording) return status?.session?.durationSec || older?.durSec || 0;
   return !status && injected.has('getRecordingStatus') ? undefined : null;
 }

@@ -35,7 +35,7 @@ export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
 }
 
 /** Some shells report no active recording while one is paused. */
-export const isOpen = (status?: NativeRecordingStatus) => Boolean(status?.recording || status?.paused);
+export const isRecorderOpen = (status?: NativeRecordingStatus) => Boolean(status?.recording || status?.paused);
 
 export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
   const allowReload = holdReload('recorder ends');

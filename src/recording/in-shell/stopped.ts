@@ -4,7 +4,7 @@ import { discardNative, messageOf, pending, SHELL_MINIMUM, uploadQueue } from '.
 import type { RecordingSession } from '../session';
 import type { Origin } from '../upload';
 import { nativePayload } from './native-upload';
-import { isOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
+import { isRecorderOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 
 // Ends and uploads a recording made by the shell.
 
@@ -33,7 +33,7 @@ export async function sendNativeRecording(session: RecordingSession): Promise<vo
 /** For a recorder that had stopped unasked, or whose answer was lost. False when the shell doesn't have the recording yet. */
 async function sendEnded(session: RecordingSession): Promise<boolean> {
   const status = await shellStatus();
-  if (isOpen(status)) return false;
+  if (isRecorderOpen(status)) return false;
   const { recoverEnded } = await import('./shell-recovery');
   await session.captionsEnded;
   // Without a clear answer the recorder may still run.

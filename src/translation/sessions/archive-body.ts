@@ -5,7 +5,7 @@ const MAX_TEXT = 100_000;
 const MAX_TITLE = 80;
 
 /** A spoken translation as plain text. */
-export function textOf({ kind, segments = [] }: TranslateSession): string {
+export function archiveText({ kind, segments = [] }: TranslateSession): string {
   const spoken = kind === 'conversation';
   return segments
     .map(({ dir, src = '', dst }) => `${spoken ? (dir === 'me' ? '我方：' : '对方：') : ''}${src}${dst ? `\n${spoken ? '〔译〕' : ''}${dst}` : ''}`)
@@ -18,7 +18,7 @@ export function archiveBody(session: TranslateSession): Omit<Recording, 'id'> {
   const spoken = kind === 'conversation';
   const [source, target] = languagesOf(session);
   return {
-    text: beginningOf(textOf(session), MAX_TEXT),
+    text: beginningOf(archiveText(session), MAX_TEXT),
     title: beginningOf(title || `${spoken ? '对话' : '同传'} · ${fmtWhen(created_at)}`, MAX_TITLE),
     duration_sec,
     language: source === 'zh' || target === 'zh' ? 'zh' : target,

@@ -2,7 +2,7 @@ import { navigateTo, openRecord, toast, type Recording } from '../../core';
 import { readPage } from '../../core/records/read-page';
 import { API, asText, send, ServiceError } from '../../net';
 import { create } from '../../net/create';
-import { archiveBody, textOf } from './archive-body';
+import { archiveBody, archiveText } from './archive-body';
 import type { TranslateSession } from './session';
 
 /** By the id of the session. A second request joins the first. */
@@ -29,7 +29,7 @@ export function forgetArchive(session: TranslateSession): void {
 }
 
 async function archive(session: TranslateSession, say: (message: string) => void): Promise<string | undefined> {
-  if (!textOf(session).trim()) {
+  if (!archiveText(session).trim()) {
     say('会话没有可存档的内容');
     return undefined;
   }
