@@ -3,15 +3,16 @@ import type { Todo } from '../../core/todos';
 import { ofThisWeek, withSimpleTodos } from './cross-actions';
 
 const DAY = 86_400_000;
+const NOW = 20_000 * DAY;
 const records = (count: number, daysBetween: number) =>
-  Array.from({ length: count }, (_, index) => ({ id: `r${index}`, created_at: 100 * DAY - index * daysBetween * DAY }));
+  Array.from({ length: count }, (_, index) => ({ id: `r${index}`, created_at: NOW - index * daysBetween * DAY }));
 
 test.each([
   [30, 1.5, 5],
   [30, 4, 10],
   [30, 0.1, 20],
 ])('of %i recordings, one every %d days, the weekly report covers %i', (count, days, expected) => {
-  expect(ofThisWeek(records(count, days), 100 * DAY)).toHaveLength(expected);
+  expect(ofThisWeek(records(count, days), NOW)).toHaveLength(expected);
 });
 
 test('a batch takes the recordings with todos that need no approval, or else the latest ones', () => {
