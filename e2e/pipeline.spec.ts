@@ -16,8 +16,9 @@ function upload(page: Page, title: string, draft = ''): Promise<string> {
     form.append('duration_sec', '60');
     form.append('draft_transcript', words);
     const { data } = await (await fetch('/api/v1/kestrix/records', { method: 'POST', body: form })).json();
-    window.__kxPending.enqueue(data, 'rec', { draft: words });
-    return data.id as string;
+    const id = String(data.id);
+    window.__kxPending.enqueue({ ...data, id }, 'rec', { draft: words });
+    return id;
   }, [title, draft] as const);
 }
 

@@ -5,7 +5,7 @@ import { dataOwner, whileUserStays } from '../user-change';
 import { bearer, KestroAuth, sendAccount, signOut, type AccountReply } from './auth';
 import { buildDeviceBody, detectPlatform } from './device';
 import { ensureFreshToken } from './renewal';
-import { loadTokens, saveTokens, type AuthReply, type UserProfile } from './tokens';
+import { loadTokens, profileOf, saveTokens, type AuthReply, type UserProfile } from './tokens';
 
 // Calls of `KestroAuth` for signing in and for changing the account.
 
@@ -44,7 +44,8 @@ export const passwordReset = (phone: string, code: string, newPassword: string) 
 
 /** Reads the profile from the service. */
 export async function readProfile(signal?: AbortSignal): Promise<UserProfile | undefined> {
-  return (await read<AccountReply>(API.me, { signal })).user;
+  const { user } = await read<AccountReply>(API.me, { signal });
+  return user && profileOf(user);
 }
 
 export async function updateProfile(patch: Partial<UserProfile> = {}): Promise<AccountReply> {

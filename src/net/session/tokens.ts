@@ -78,9 +78,12 @@ export function loadUser(): UserProfile | null {
   return loadJson<UserProfile>('kestro_user');
 }
 
+/** A profile from the service, with its id as text. */
+export const profileOf = (user: UserProfile): UserProfile => inForm(withoutNulls(user), { texts: ['id', 'phone'] });
+
 /** Merges the reply's user into the stored profile. Fields that the reply leaves out stay, such as the phone number. */
-export function saveUser(user: UserProfile): void {
-  inForm(withoutNulls(user), { texts: ['id', 'phone'] });
+export function saveUser(sent: UserProfile): void {
+  const user = profileOf(sent);
   noteUser(user.id);
   const known = loadUser();
   const before: UserProfile = (!user.id || known?.id === user.id ? known : null) ?? {};
