@@ -26,7 +26,8 @@ const results = await Promise.all(first.map(run));
 if (results.every(Boolean)) {
   const canRun = (name) => name !== 'webkit' || hasWebKit();
   if (!onSite.every(canRun)) console.log('\n== webkit: skipped, for its driver isn\'t installed (.ci/run names the packages)');
-  results.push(...(await Promise.all(onSite.filter(canRun).map(run))));
+  // One after the other: WebKit's sound stalls on a busy machine.
+  for (const name of onSite.filter(canRun)) results.push(await run(name));
 }
 const failed = results.filter((ok) => !ok).length;
 console.log(`\n${results.length - failed} passed, ${failed} failed`);

@@ -65,6 +65,8 @@ test('on the engine of iPhones, signing in, recording, returning to a row of a l
   await expect.poll(place).toBe(before);
   // The focus is on the row, and moves on to the search: the browser must go on drawing the rows.
   await phone.tap('#kx-top-search');
+  // Without a word typed in between, the next tap in the same corner would count as the second of a double tap.
+  await phone.type('#kx-gsearch-input', '会议');
   await phone.tap('[role=dialog] [data-act=close]');
   const isDrawn = () => phone.run((row) => {
     const { x, y } = document.querySelector(row)!.getBoundingClientRect();
