@@ -46,15 +46,6 @@ export function initiativeDue({ due, due_at }: Initiative): { text: string; tone
   return { text: day ? `${day}前` : '进行中', tone: 'accent' };
 }
 
-/** The number of open todos and follow-ups that name a person. */
-function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: string): number {
-  const names = ({ owner, title = '', record_title = '' }: Todo) => owner === name || `${title}${record_title}`.includes(name);
-  return (
-    todos.filter((todo) => isOpenTodo(todo) && names(todo)).length
-    + inits.filter((one) => `${textOf(one)}${one.record_title ?? ''}`.includes(name)).length
-  );
-}
-
 /** The todos that are due, or else all open ones, in the service's order. */
 export function firstTodos(todos: Todo[], most: number): Todo[] {
   const open = todos.filter(isOpenTodo);
@@ -62,13 +53,13 @@ export function firstTodos(todos: Todo[], most: number): Todo[] {
   return (due.length ? due : open).slice(0, most);
 }
 
-/** The people with open matters, or else those met most often, in one line. */
+/** The people whom open todos or follow-ups name, or else those met most often, in one line. */
 export function peopleLine(about: Briefing, todos: Todo[]): string {
+  const matters = [...todos.filter(isOpenTodo), ...about.inits].map((item) => ({ owner: item.owner, text: fullTextOf(item) }));
   const busy: string[] = [];
   for (const { name } of about.people) {
-    const count = openCountOf(about, todos, name);
+    const count = matters.filter(({ owner, text }) => owner === name || text.includes(name)).length;
     if (count) busy.push(`${name} ${count} 件进行中`);
-    // Each count searches all todos.
     if (busy.length === 3) break;
   }
   if (busy.length) return busy.join(' · ');
