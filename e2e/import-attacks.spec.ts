@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import type { BrowserContext, Page, Request } from '@playwright/test';
 import { silence } from '../local/service/silence';
+import { loseStorage } from './lose-storage';
 import { scanLater } from './upload-queue';
 import { refusal } from './refusal';
 import { expect, test } from './site';
@@ -581,6 +582,21 @@ test.describe('inside the shell', () => {
     await expect.poll(() => states(page)).toEqual(['一.wav uploading']);
     await page.reload();
     await expect.poll(() => states(page)).toEqual(['一.wav done']);
+  });
+
+  test('an import that the shell had not begun when the storage was lost is uploaded once the user claims it', async ({ page, person, site }) => {
+    await person.openInShell();
+    await page.evaluate(() => (window.KestroNative!.startImportTasks = () => new Promise(() => undefined)));
+    await choose(page, file('一.wav'));
+    await send(page);
+    await page.evaluate(() => window.KestroAuth.logout());
+    await loseStorage(page);
+    await page.goto('/odalen/app/?embed=android');
+    await signIn(page, person.phone);
+    await page.reload();
+    await page.getByRole('button', { name: '上传到我的账号' }).tap();
+    await page.evaluate(() => window.__kxNavigateTo('talk'));
+    await expect.poll(() => site.service.shownRecords(person.phone).map(({ title }) => title)).toEqual(['一.wav']);
   });
 
   test('an import that failed in the shell while offline is done once its minutes are there', async ({ page, person, site, context }) => {

@@ -8,7 +8,7 @@ import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, fileName, normalizeRecordId } from './task';
 import type { ImportState, ImportTask } from './task';
-import { addTask, changeTask, importTasks, ownerlessTasks, removeTask } from './task-list';
+import { addTask, changeTask, importTasks, ownerlessTasks } from './task-list';
 
 // The shell copies chosen files and uploads them in the background, even while the app is closed. The page shows the states
 // that the shell reports.
@@ -86,13 +86,12 @@ export async function retryInShell(task: ImportTask): Promise<void> {
   await noteRefusal([task], call('重试导入', injected.ask('retryImportTask', task.nativeId, token)));
 }
 
-/** The user has confirmed that the import is their own. One that was never confirmed is shown for confirmation by the next sync. */
+/** The user has confirmed that the import is their own. One that the shell hasn't begun is started by the next sync. */
 export async function claimInShell(task: ImportTask): Promise<void> {
   const owner = recordingOwner();
   noteNativeImports([task.nativeId], { owner, generateSummary: true });
-  if (task.state === 'queued') return removeTask(task);
   changeTask(task, { owner });
-  await retryInShell(task);
+  if (task.state !== 'queued') await retryInShell(task);
 }
 
 /** Lists imports with an unknown owner. They are only uploaded after the user has claimed them. */
