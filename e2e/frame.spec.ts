@@ -170,7 +170,7 @@ test('if a script is missing during a recording, the page isn’t reloaded, not 
   await expect(page.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
   await page.route(/assets.*js/, (route) => route.abort());
   await page.evaluate(() => window.__kxNavigateTo('agent'));
-  await page.getByRole('button', { name: '重新打开' }).tap();
+  await page.getByRole('button', { name: '重试' }).tap();
   await expect(page.locator('#kx-toast')).toHaveText('录音或播放结束后再试');
   await page.unrouteAll();
   let reloads = 0;
@@ -178,6 +178,21 @@ test('if a script is missing during a recording, the page isn’t reloaded, not 
   await page.evaluate(() => window.__kx_app._stopRecord());
   await expect(page.getByText('纪要已生成 · 查看')).toBeAttached();
   expect(reloads).toBe(0);
+});
+
+test('a screen or a sheet whose code can’t be fetched tells so once', async ({ page, person }) => {
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.waitForFunction(() => '__kxMountOverlay' in window);
+  await page.route(/assets.*js/, (route) => route.abort());
+  await page.getByRole('button', { name: '我的' }).tap();
+  await expect(page.getByText('这个页面没有加载出来')).toBeVisible();
+  await settle(page);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await page.getByRole('button', { name: '录音', exact: true }).tap();
+  await page.getByRole('button', { name: '消息中心' }).tap();
+  await expect(page.getByRole('dialog')).toContainText('这部分没有加载出来');
+  await expect(page.locator('#kx-toast')).not.toHaveClass(/show/);
 });
 
 test('a screen whose code is still on its way can be left with the back button', async ({ page, person }) => {

@@ -171,14 +171,11 @@ export const showUnread = (view: HTMLElement, ...words: Parameters<typeof unread
 export async function fetchInto<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
   const isEmpty = $$(':scope > :not(.legacy)', view).length === 0;
   const waiting = window.setTimeout(() => isEmpty && render(awaited(), view), 200);
-  try {
-    return await fetchScreen();
-  } catch {
-    if (isEmpty) showUnread(view, reopen, '这个页面没有加载出来', '请检查网络后再试。');
-    return undefined;
-  } finally {
-    clearTimeout(waiting);
-  }
+  // The view itself tells of a failure.
+  const found = await fetchAhead(fetchScreen);
+  clearTimeout(waiting);
+  if (!found && isEmpty) showUnread(view, reopen, '这个页面没有加载出来', '请检查网络后再试。');
+  return found;
 }
 
 /** Clears all views when the user leaves. A screen that is loaded late would else show the previous user's content first. */

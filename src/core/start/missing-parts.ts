@@ -1,12 +1,15 @@
 import { mayReload } from '../../net';
 import { isUnasked } from '../../net/fetch-ahead';
 import { kxConfirmDialog, toast } from '../ui';
+import { endToast } from '../ui/toast';
 
 let asking = false;
 
 function ask(): void {
   if (asking) return;
   asking = true;
+  // The tapped control may have told of the failure already.
+  endToast();
   kxConfirmDialog({
     title: '这部分没有加载出来',
     body: '网络不稳，或应用刚刚更新。重新打开后再试。',
