@@ -73,6 +73,12 @@ test('a lecture is saved as one recording, though each step of saving it fails o
   await expect(page.getByText('已存纪要')).toBeVisible();
 });
 
+test('a saved lecture opens from its end screen', async ({ page }) => {
+  await page.getByRole('button', { name: '结束' }).tap();
+  await page.getByRole('button', { name: '查看纪要' }).tap();
+  await expect(page.locator('[data-proto-state=summary]')).toContainText('one two three four');
+});
+
 test('two lectures that end without a network are both saved once it is back', async ({ page, person, site }) => {
   await page.route('**/translate-sessions', (route) => (route.request().method() === 'POST' ? route.abort() : route.fallback()));
   await page.goBack();

@@ -1,5 +1,6 @@
 import { navigateTo, openRecord, toast, type Recording } from '../../core';
 import { readPage } from '../../core/records/read-page';
+import { wellFormed } from '../../core/records/well-formed';
 import { API, asText, send, ServiceError } from '../../net';
 import { create } from '../../net/create';
 import { archiveBody, archiveText } from './archive-body';
@@ -51,7 +52,7 @@ async function archive(session: TranslateSession, say: (message: string) => void
 async function createRecording(session: TranslateSession): Promise<string> {
   // An earlier attempt may have created the recording, and failed before the session was changed.
   const earlier = isNewlySaved.delete(session) ? undefined : await findRecording(session.id);
-  const { id } = earlier ?? (await create<Partial<Recording>>(API.records, archiveBody(session)));
+  const { id } = earlier ?? wellFormed(await create<Recording>(API.records, archiveBody(session)));
   if (!id) throw new ServiceError('建档失败', 200, 'NO_RECORD');
   return id;
 }
