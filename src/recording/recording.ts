@@ -11,6 +11,7 @@ import { noteEnding, shellRecorder } from './in-shell/shell-recorder';
 import { notices } from './notices';
 import { save } from './save';
 import { RecordingSession } from './session';
+import { cutLiveText } from './upload';
 import { follow, heldChanged, warnOfLowStorage } from './warnings';
 
 // Start, pause, resume, end and cancel of every recording. `save` takes over from there.
@@ -94,8 +95,8 @@ export function beginNative(session: RecordingSession, from?: string | null): vo
 const checkForStray = () => void import('./in-shell/stray-check').then(({ checkLater }) => checkLater());
 
 /** Stores the data that the shell doesn't have of a recording: they must outlive the page. */
-export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: RecordingSession): void {
-  if (nativeId) noteNative(nativeId, { clientRef, owner, marks });
+export function noteSession({ capture: { nativeId }, clientRef, owner, marks, liveText }: RecordingSession): void {
+  if (nativeId) noteNative(nativeId, { clientRef, owner, marks, liveText: cutLiveText(liveText) });
 }
 
 /** `from` is the view where the user started the recording. One who has left it since, or opened a sheet, stays there. */
@@ -151,7 +152,6 @@ function end(session: RecordingSession): void {
 }
 
 async function endCaptions(session: RecordingSession): Promise<void> {
-  session.liveText = captions.text();
   // Failing captions must not hold up the upload.
   session.liveText = await captions.stop().catch(() => session.liveText);
 }

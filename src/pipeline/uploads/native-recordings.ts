@@ -3,14 +3,16 @@ import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
 import { ownCheck, recordingOwner } from '../owner';
 
-// The page's notes about the shell's recordings: the upload key, which prevents a double upload, the owner and the marks. A
-// note stays after the upload: a killed app may not have told the shell of it, which then lists the recording again.
+// The page's notes about the shell's recordings: the upload key, which prevents a double upload, the owner, the marks and the
+// live text. A note stays after the upload: a killed app may not have told the shell of it, which then lists the recording again.
 
 interface NativeNote {
   clientRef: string;
   /** Absent for a guest. */
   owner?: string;
   marks?: readonly number[];
+  /** The live captions. Absent once the recording has ended. */
+  liveText?: string;
   /** Absent while the recording runs, and when its page was killed. */
   hasEnded?: boolean;
   /** The user has stopped it instead of taking it over: only they can upload it. */

@@ -1,5 +1,6 @@
 import { emit, fetchAhead, publish } from '../../core';
 import type { Pcm } from '../../core/media';
+import { currentRecording } from '../current';
 import type { CaptionSession } from './session';
 import type { CaptionOptions } from './source';
 import { emptyCaptions } from './state';
@@ -24,7 +25,8 @@ export const captions = {
     const started = ++generation;
     session?.close();
     session = null;
-    Object.assign(state, emptyCaptions());
+    // A recording that has outlived its page has a text already.
+    Object.assign(state, emptyCaptions(), { finalText: currentRecording()?.liveText ?? '' });
     const part = await fetchAhead(() => import('./session'));
     if (!part || started !== generation) return;
     session = new part.CaptionSession(state);
@@ -45,7 +47,7 @@ export const captions = {
   async stop(): Promise<string> {
     generation++;
     emit('captions-stopping');
-    return session?.finish() ?? '';
+    return session?.finish() ?? captions.text();
   },
 
   /**

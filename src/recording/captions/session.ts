@@ -4,6 +4,8 @@ import type { Pcm } from '../../core/media';
 import { SpeechSocket } from '../../core/speech';
 import { track } from '../../core/telemetry/track';
 import type { LostConnection } from '../../net/live-socket';
+import { currentRecording } from '../current';
+import { noteSession } from '../recording';
 import { openSource, type CaptionOptions, type CaptionSource } from './source';
 import type { CaptionState } from './state';
 import { drawCaptions } from './view';
@@ -133,6 +135,10 @@ export class CaptionSession {
     this.hasText = true;
     this.unavailable = false;
     this.draw();
+    const recording = currentRecording();
+    if (!recording) return;
+    recording.liveText = all;
+    if (final) noteSession(recording);
   }
 
   private lost({ code, attempt, delayMs }: LostConnection): void {

@@ -1,5 +1,4 @@
 import { within } from '../../net';
-import { captions } from '../captions';
 import type { Capture } from '../capture';
 import type { RecordingSession } from '../session';
 import { cutLiveText } from '../upload';
@@ -61,10 +60,13 @@ export class PageCapture implements Capture {
   async begin(session: RecordingSession, watcher: MicrophoneWatcher): Promise<void> {
     const { recorder } = this;
     const begun = new Promise((resolve) => recorder.addEventListener('start', resolve, { once: true }));
-    // After the end, `captions` may belong to the next recording.
-    const liveText = () => cutLiveText(this.isEnding ? session.liveText : captions.text());
-    const notes = () => ({ marks: [...session.marks], draft: liveText(), language: session.language, hasEnded: this.isEnding });
     const { clientRef, owner } = session;
+    const notes = () => ({
+      marks: [...session.marks],
+      draft: cutLiveText(session.liveText),
+      language: session.language,
+      hasEnded: this.isEnding,
+    });
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
     this.sound = sound;
     session.copy = sound;

@@ -41,14 +41,14 @@ export function nativePayload(id: string, seconds: number, info: NativeRecording
     owner: origin ? origin.owner : recordingOwner(),
     marks: origin?.marks,
   };
-  noteNative(id, { ...note, hasEnded: true });
-  const { clientRef, owner, marks = [] } = note;
+  noteNative(id, { ...note, liveText: undefined, hasEnded: true });
+  const { clientRef, owner, marks = [], liveText } = note;
   const payload = {
     id,
     title: TITLE,
     duration_sec: seconds,
     client_ref: clientRef,
-    dft: cutLiveText(origin?.liveText),
+    dft: cutLiveText(origin?.liveText ?? liveText),
     format: info.ext || 'wav',
     capture_recovered: info.captureRecovered === true,
     segment_count: info.segmentCount ?? 0,

@@ -31,8 +31,9 @@ export async function strayRecording(): Promise<RecordingSession | null | undefi
   const id = await strayId();
   // This page may have started a recording meanwhile.
   if (isRecorderBusy()) return null;
-  const { clientRef, owner, marks = [] } = nativeNote(id) ?? { clientRef: newKey(), owner: UNKNOWN };
+  const { clientRef, owner, marks = [], liveText = '' } = nativeNote(id) ?? { clientRef: newKey(), owner: UNKNOWN };
   const session = new RecordingSession(new NativeCapture(id), clientRef, owner, [...marks]);
+  session.liveText = liveText;
   session.setClock(seconds);
   return session;
 }
