@@ -830,7 +830,7 @@ test('chapters that failed to load are requested again when the recording is reo
 });
 
 test('a todo can be assigned, dated and completed; a change that the service refuses is undone', async ({ page, person, site }) => {
-  person.has({ id: 'a', title: '会', todos: ['写周报'] });
+  person.has({ id: 'a', title: '会', todos: [{ title: '写周报' }] });
   await person.open();
   await open(page, '会');
   await page.getByRole('button', { name: '指给我' }).press('Enter');
@@ -851,7 +851,7 @@ test('a todo can be assigned, dated and completed; a change that the service ref
 
   // The minutes were regenerated on another device: another todo has this one's index now.
   site.service.faults.clear();
-  site.service.store.account(person.phone).records[0]!.final.todos = ['订酒店', '写周报'];
+  site.service.store.account(person.phone).records[0]!.final.todos = [{ title: '订酒店' }, { title: '写周报' }];
   await tick.tap();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeChecked();
   await expect(page.getByRole('checkbox', { name: '订酒店' })).not.toBeChecked();

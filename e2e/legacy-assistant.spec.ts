@@ -6,7 +6,7 @@ import { expect, test } from './site';
 test('the legacy home of the assistant counts drafts and todos, and leads to the drafts; a failed read can be retried', async ({
   page, person, site,
 }) => {
-  person.has({ title: '报价会', summary: '好', todos: [{ title: '发报价', risk_level: 'L2' }, '订会议室'] });
+  person.has({ title: '报价会', summary: '好', todos: [{ title: '发报价', risk_level: 'L2' }, { title: '订会议室' }] });
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '整理并起草邮件', record: account.records[0]!.final });
   site.service.faults.add({ path: 'aggregates/decision-portrait', status: 500 });
@@ -62,7 +62,7 @@ test('the legacy archive lists documents, projects and events; an event with a s
 
 test('the legacy dashboard runs actions on all recordings, and shows their steps and documents', async ({ page, person }) => {
   person.has(
-    { title: '报价会', summary: '先报价', todos: [{ title: '发报价', risk_level: 'L2' }, '订会议室'] },
+    { title: '报价会', summary: '先报价', todos: [{ title: '发报价', risk_level: 'L2' }, { title: '订会议室' }] },
     { title: '周会', summary: '好', todos: [{ title: '同步小林', risk_level: 'L1' }] },
   );
   await person.open();

@@ -14,7 +14,7 @@ const LEGACY_PATHS = /\/(conflicts|weekly-digest|threads|time-travel|graph(\/\w+
 const toast = (page: Page) => page.locator('#kx-toast');
 
 test('the home blocks show urgent todos, and an error in place of what failed to load', async ({ page, person, site }) => {
-  person.has({ title: '周会', todos: [{ title: '发报价', risk_level: 'L2' }, { title: '订会议室' }, '整理'] });
+  person.has({ title: '周会', todos: [{ title: '发报价', risk_level: 'L2' }, { title: '订会议室' }, { title: '整理' }] });
   site.service.faults.add({ path: 'aggregates/weekly-digest', status: 500 });
   await person.open();
   await showLegacy(page, 'kx-home');
@@ -292,7 +292,7 @@ test('the long page doesn’t freeze while it lacks its mind map and another tab
 });
 
 test('scripts outside the bundle can show the progress of a recording', async ({ page, person }) => {
-  person.has({ title: '周会', transcript: '一 二三', todos: ['写纪要'] });
+  person.has({ title: '周会', transcript: '一 二三', todos: [{ title: '写纪要' }] });
   await person.open();
   await expect(page.locator('.phone-rec-list').getByText('周会')).toBeVisible();
   await page.waitForFunction(() => window.kxTxHero);

@@ -23,7 +23,7 @@ test('a new user accepts the terms, signs in, makes a recording and reads its mi
 
 test('markup in the texts of a recording is shown as text and never runs', async ({ page, person }) => {
   const hostile = '<img src=x onerror="document.title=1">“\'&\u202e';
-  person.has({ title: hostile, summary: hostile, decisions: [hostile], todos: [hostile], transcript: hostile });
+  person.has({ title: hostile, summary: hostile, decisions: [hostile], todos: [{ title: hostile }], transcript: hostile });
   await person.open();
   await page.locator('.kx-rl-row').tap();
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('<img src=x');

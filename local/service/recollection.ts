@@ -1,5 +1,5 @@
 import type { Initiative, PersonStat, TopicStat } from '../../src/assistant/briefing';
-import type { Recording, RecordTodo } from '../../src/core/records/recording';
+import type { Recording } from '../../src/core/records/recording';
 import { shelf, type Account } from './store';
 import { gatherTodos } from './todos';
 
@@ -129,9 +129,7 @@ export function mergePeople(account: Account, canonical: string, aliases: string
   const changed = recordsOf(account).filter(({ people = [] }) => people.some((name) => aliases.includes(name)));
   for (const record of changed) {
     record.people = [...new Set(record.people!.map(rename))];
-    const renameOwner = (todo: RecordTodo | string) =>
-      typeof todo === 'string' || !todo.owner ? todo : { ...todo, owner: rename(todo.owner) };
-    record.todos = record.todos?.map(renameOwner);
+    record.todos = record.todos?.map((todo) => (todo.owner ? { ...todo, owner: rename(todo.owner) } : todo));
   }
   return changed.length;
 }

@@ -7,19 +7,19 @@ import type { Account } from './store';
 type StoredTodo = RecordTodo & Pick<Todo, 'reminder'>;
 
 /** Lists of old recordings may contain plain texts or null. */
-const normalized = (todo: RecordTodo | string | null): StoredTodo => (typeof todo === 'string' ? { title: todo } : (todo ?? {}));
+const normalized = (todo: RecordTodo | string | null): StoredTodo => (typeof todo === 'string' ? { title: todo } : (todo ?? { title: '' }));
 
 export function gatherTodos(account: Account, today = new Date()): Todo[] {
   return account.records.flatMap(({ final }) =>
     (Array.isArray(final.todos) ? final.todos : []).map((entry, index): Todo => {
-      const { tid, title, task, ...todo } = normalized(entry);
+      const { tid, title, ...todo } = normalized(entry);
       const segments = Array.isArray(final.segments) ? final.segments : [];
       const second = segments.find((segment) => segment?.text === title)?.start_sec;
       return {
         owner: '',
         ...todo,
         id: tid || `${final.id}:${index}`,
-        title: title ?? task,
+        title,
         status: final.metadata?.todo_status?.[index] ?? 'open',
         bucket: bucketOf(todo.due, today),
         ...(second !== undefined && { at: second * 1000 }),

@@ -5,7 +5,7 @@ import { beginSound } from '../core/media';
 import { readWhole } from '../core/service-data/read-whole';
 import { removeRecording } from '../core/records/remove';
 import { alertUser } from '../core/ui/alert-user';
-import { nameInRecord } from '../core/todos';
+import { wellFormed } from '../core/records/well-formed';
 import { showNotes } from '../library';
 import { API, read, send } from '../net';
 import { within } from '../net/within';
@@ -57,12 +57,12 @@ async function makeTodo(id: string): Promise<void> {
   if (todoStates.get(id) === 'making') return;
   mark(id, 'making');
   try {
-    const record = await readWhole<Recording>(API.record(id), { todos: recordings.get(id)?.todos });
+    const record = wellFormed(await readWhole<Recording>(API.record(id), { todos: recordings.get(id)?.todos }));
     const text = textOf(record);
     const title = beginningOf(text, MAX_TODO_LENGTH);
     const known = record.todos ?? [];
     // An earlier request has succeeded, but its answer was lost.
-    if (text && known.some((todo) => nameInRecord(todo) === title)) return mark(id, 'made');
+    if (text && known.some((todo) => todo.title === title)) return mark(id, 'made');
     if (known.length >= MAX_TODOS) {
       mark(id);
       return alertUser('这条录音的待办已经有 12 条了，先去待办中心处理几条');

@@ -19,7 +19,7 @@ export function sourceOf(record: Recording): Source {
 /** 3月7日 09:05 or 2025年3月7日 09:05, 24:10, 3 人 */
 export function factsOf(record: Recording): { when: string; length: string; people: string } {
   const when = fmtWhen(record.created_at).replace(/^\d+月\d+/, fmtDay(record.created_at));
-  const people = record.people?.filter(Boolean).length;
+  const people = record.people?.length;
   return {
     when: dated(record, when),
     length: record.duration_sec ? fmtDur(record.duration_sec) : '',

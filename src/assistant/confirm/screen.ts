@@ -80,7 +80,7 @@ function draftingState(steps: number): TemplateResult {
 
 function nothingWaits(record: Recording): TemplateResult {
   const todos = record.todos ?? record.metadata?.todos ?? [];
-  const isImportant = todos.some((todo) => typeof todo !== 'string' && todo?.risk_level?.toUpperCase() === 'L2');
+  const isImportant = todos.some(({ risk_level }) => risk_level?.toUpperCase() === 'L2');
   const { runs, refused } = shown;
   const isUndrafted = isImportant && !hasSent();
   const labels = refused.flatMap(({ label }) => label || []).slice(0, 3).join('；') + (refused.length > 3 ? ' 等' : '');

@@ -18,7 +18,7 @@ export interface Recording {
   segments?: TranscriptSegment[];
   summary?: string;
   decisions?: string[];
-  todos?: (RecordTodo | string)[];
+  todos?: RecordTodo[];
   people?: string[];
   topics?: string[];
   tags?: string[];
@@ -40,8 +40,7 @@ export interface TranscriptSegment {
 
 export interface RecordTodo {
   tid?: string;
-  title?: string;
-  task?: string;
+  title: string;
   owner?: string;
   due?: string;
   risk_level?: 'L0' | 'L1' | 'L2';
@@ -73,7 +72,7 @@ export interface RecordMetadata {
   diarization?: { source?: string; speakers?: number; talk_time?: { [label: string]: number } };
   speakers?: number | unknown[];
   decisions?: string[];
-  todos?: (RecordTodo | string)[];
+  todos?: RecordTodo[];
   todo_status?: { [index: string]: 'open' | 'done' | 'snoozed' | 'canceled' | 'deleted' };
   people?: string[];
   topics?: string[];

@@ -1,6 +1,6 @@
-import { inForm } from '../../net/list-of';
+import { asText, inForm } from '../../net/list-of';
 import { withoutNulls } from '../../shell/without-nulls';
-import type { Recording } from './recording';
+import type { Recording, RecordTodo } from './recording';
 
 // Corrects the types of a recording's fields, so that one odd field never keeps a recording from being shown.
 
@@ -11,23 +11,38 @@ export function wellFormed(recording: Recording): Recording {
   inForm(recording, {
     texts: ['id', 'title', 'summary', 'transcript', 'transcript_preview'],
     numbers: ['duration_sec'],
-    lists: ['segments', 'decisions', 'todos', 'people', 'topics', 'tags'],
+    lists: ['segments'],
   });
   if (typeof recording.metadata !== 'object') delete recording.metadata;
-  inForm(recording.metadata ?? {}, { lists: ['decisions', 'todos', 'people', 'topics', 'marks'], numbers: ['eta_sec'] });
-  for (const name of ['decisions', 'people', 'topics', 'tags'] as const) {
-    if (recording[name]?.includes(null!)) recording[name] = recording[name].filter((entry) => entry !== null);
-  }
-  const { segments = [], todos = [] } = recording;
+  inForm(recording.metadata ?? {}, { lists: ['marks'], numbers: ['eta_sec'] });
+  correctMinutes(recording);
+  correctMinutes(recording.metadata ?? {});
+  const { segments = [] } = recording;
   // Segments are addressed by their index, so none may be removed.
   segments.forEach((segment, place) => {
     segment = segments[place] ??= { text: '' };
     inForm(segment, { texts: ['text', 'speaker', 'trans', 'time'], numbers: ['start_sec', 'end_sec'] });
     segment.text ??= '';
   });
-  todos.forEach((todo, place) => {
-    todo = todos[place] ??= '';
-    if (typeof todo === 'object') inForm(todo, { texts: ['tid', 'title', 'task', 'owner', 'due'] });
-  });
   return recording;
+}
+
+const TEXTS = ['decisions', 'people', 'topics', 'tags'] as const;
+
+/** The service may send objects in place of texts, and texts in place of todos. Todos are addressed by their index too. */
+function correctMinutes(minutes: Pick<Recording, (typeof TEXTS)[number] | 'todos'>): void {
+  inForm(minutes, { lists: [...TEXTS, 'todos'] });
+  for (const name of TEXTS) {
+    if (minutes[name]?.some((entry) => !entry || typeof entry !== 'string')) minutes[name] = minutes[name].map(textIn).filter(Boolean);
+  }
+  minutes.todos?.forEach((entry, place, todos) => {
+    const todo: RecordTodo & { task?: string } = typeof entry === 'object' && entry ? entry : { title: asText(entry) };
+    todos[place] = inForm(todo, { texts: ['tid', 'title', 'task', 'owner', 'due'] });
+    todo.title ||= todo.task ?? '';
+  });
+}
+
+function textIn(entry: unknown): string {
+  const { title, name, label } = (entry ?? {}) as { [field: string]: unknown };
+  return asText(title || name || label || entry);
 }

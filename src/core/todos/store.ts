@@ -2,7 +2,7 @@ import { API, identified, inForm, read, send, userSignal, whenUserLeaves } from 
 import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
-import { recordings, type Recording, type RecordTodo } from '../records';
+import { recordings, type Recording } from '../records';
 import { inTurn } from '../records/in-turn';
 import { toast } from '../ui/toast';
 import { unanswered } from '../service-data/unanswered';
@@ -205,8 +205,7 @@ function amended(record: Recording, todo: KnownTodo, { status, ...fields }: Todo
   const index = indexIn(record, todo);
   if (index < 0) return {};
   if (status) return { metadata: { ...record.metadata, todo_status: { ...record.metadata?.todo_status, [index]: status } } };
-  const amend = (other: RecordTodo | string) => ({ ...(typeof other === 'string' ? { title: other } : other), ...fields });
-  return { todos: record.todos!.map((other, place) => (place === index ? amend(other) : other)) };
+  return { todos: record.todos!.map((other, place) => (place === index ? { ...other, ...fields } : other)) };
 }
 
 on('record-hidden', publishList);

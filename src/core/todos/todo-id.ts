@@ -8,17 +8,14 @@ export type KnownTodo = Pick<Todo, 'id' | 'record_id' | 'title' | 'content'>;
 
 export const todoName = ({ title, content }: Pick<Todo, 'title' | 'content'>) => title || content || '待办';
 
-export const nameInRecord = (todo: RecordTodo | string) => (typeof todo === 'string' ? todo : todo.title ?? todo.task ?? '');
-
-export const idInRecord = ({ id }: Recording, todo: RecordTodo | string, index: number) =>
-  (typeof todo === 'string' ? undefined : todo.tid) || `${id}:${index}`;
+export const idInRecord = ({ id }: Recording, todo: RecordTodo, index: number) => todo.tid || `${id}:${index}`;
 
 const isNumbered = ({ id, record_id }: KnownTodo) => Boolean(record_id) && id.startsWith(`${record_id}:`);
 
 /** The index of a todo in a recording; -1 when the recording has other minutes than the todo was listed from. */
 export const indexIn = (record: Recording, todo: KnownTodo) =>
   (record.todos ?? []).findIndex((other, index) =>
-    idInRecord(record, other, index) === todo.id && (!isNumbered(todo) || nameInRecord(other) === todoName(todo)));
+    idInRecord(record, other, index) === todo.id && (!isNumbered(todo) || other.title === todoName(todo)));
 
 /** The todo with its current id. Rejects when the service no longer has the todo. */
 export async function withCurrentId(todo: KnownTodo, readTodos: () => Promise<KnownTodo[]>): Promise<KnownTodo> {

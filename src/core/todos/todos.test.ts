@@ -87,7 +87,7 @@ test.each<[TodoChange, string[], string?]>([
   [{ due: '2026-01-01' }, ['写周报', '打电话']],
 ])('a change finds a todo whose id is an outdated index, or is refused: %o in %o', async (fields, titles, sent) => {
   const now = titles.map((title, index) => ({ id: `r:${index}`, title, record_id: 'r' }));
-  App.activeRecord = { id: 'r', todos: titles };
+  App.activeRecord = { id: 'r', todos: titles.map((title) => ({ title })) };
   service.answer = () => Response.json({ ok: true, data: { todos: now } });
   const change = todos.change({ id: 'r:1', title: '订酒店', record_id: 'r' }, fields);
   await (sent ? change : expect(change).rejects.toThrow());
@@ -98,7 +98,7 @@ test.each<[TodoChange, string[], string?]>([
 });
 
 test('a late list doesn’t undo a saved change, which the open recording has too', async () => {
-  App.activeRecord = { id: 'r', todos: ['甲', { tid: 'b', title: '乙' }] };
+  App.activeRecord = { id: 'r', todos: [{ title: '甲' }, { tid: 'b', title: '乙' }] };
   const held: (() => void)[] = [];
   const answer = () => Response.json({ ok: true, data: { todos: listed('b') } });
   service.answer = ({ method }) =>
@@ -109,7 +109,7 @@ test('a late list doesn’t undo a saved change, which the open recording has to
   held[0]!();
   await reading;
   expect(todos.find('b')?.owner).toBe('我');
-  expect(App.activeRecord.todos).toEqual(['甲', { tid: 'b', title: '乙', owner: '我' }]);
+  expect(App.activeRecord.todos).toEqual([{ title: '甲' }, { tid: 'b', title: '乙', owner: '我' }]);
 });
 
 test('an automatic reload waits until a change is saved, also while its todo is still being looked up', async () => {

@@ -11,7 +11,7 @@ import { sentenceAt, turnsOf } from './turns';
 describe('why there are no minutes', () => {
   test.each<[string, Partial<Recording>, ReturnType<typeof noMinutes>]>([
     ['a summary', { summary: '好', enrichment_status: 'processing' }, undefined],
-    ['one todo alone', { todos: ['写纪要'] }, undefined],
+    ['one todo alone', { todos: [{ title: '写纪要' }] }, undefined],
     ['still transcribing after a failure', { metadata: { asr_pending: true, asr_failed: true } }, 'pending'],
     ['a pending mark that is no flag', { metadata: { asr_pending: 'true' as never } }, 'no-transcript'],
     ['no speech', { metadata: { asr_failed: true, asr_failure_reason: 'no_valid_audio' } }, 'no-audio'],
@@ -30,8 +30,8 @@ test('a summary is cut into sentences that can be looked up, and keeps its parag
   ]);
 });
 
-test('todos keep their order, and older formats are read', () => {
-  const record: Recording = { id: 'r', todos: ['甲', { tid: 't9', title: '乙', owner: ' ', due: 'today' }, { task: '丙', owner: '小林' }] };
+test('todos without an id are identified by their index', () => {
+  const record: Recording = { id: 'r', todos: [{ title: '甲' }, { tid: 't9', title: '乙', owner: ' ', due: 'today' }, { title: '丙', owner: '小林' }] };
   expect(todosOf(record)).toEqual([
     { id: 'r:0', title: '甲', owner: '', due: '' },
     { id: 't9', title: '乙', owner: '', due: '今天' },

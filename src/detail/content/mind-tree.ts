@@ -1,5 +1,5 @@
 import type { MindNode, Recording } from '../../core';
-import { entryText, todosOf } from './minutes';
+import { todosOf } from './minutes';
 
 // Lays out a mind map: a tree that grows to the right, three levels deep.
 
@@ -133,13 +133,12 @@ function place(box: Measured, top: number, columns: { x: number }[]): void {
   box.y = (box.children[0]!.y + box.children.at(-1)!.y) / 2;
 }
 
-const leavesOf = (list: unknown[]): MindNode[] =>
-  list.map(entryText).filter((label) => label.trim()).slice(0, 6).map((label) => ({ label }));
+const leavesOf = (texts: string[]): MindNode[] => texts.filter((text) => text.trim()).slice(0, 6).map((label) => ({ label }));
 
 /** A replacement for the service's mind map, built from the lists of the minutes. Undefined if these are empty. */
 export function treeOfMinutes(record: Recording): MindNode | undefined {
   const { metadata = {}, title } = record;
-  const branches: [string, unknown[]][] = [
+  const branches: [string, string[]][] = [
     ['核心议题', record.topics ?? metadata.topics ?? []],
     ['关键决策', record.decisions ?? metadata.decisions ?? []],
     ['待办', todosOf(record).map((todo) => todo.title)],

@@ -1,5 +1,5 @@
-import type { Recording, RecordTodo } from '../../core';
-import { idInRecord, nameInRecord } from '../../core/todos';
+import type { Recording } from '../../core';
+import { idInRecord } from '../../core/todos';
 
 // Data of a recording's minutes, and the reason if it has none.
 
@@ -25,13 +25,6 @@ export function isIncomplete({ metadata }: Recording): boolean {
   return ['low', 'collapse'].includes(metadata?.asr_quality?.level ?? '');
 }
 
-/** The text of a list entry. Older minutes contain objects in place of texts. */
-export function entryText(entry: unknown): string {
-  if (typeof entry !== 'object') return String(entry ?? '');
-  const { title, name, label } = (entry ?? {}) as { [field: string]: unknown };
-  return String(title || name || label || '');
-}
-
 export interface TodoItem {
   id: string;
   title: string;
@@ -40,15 +33,12 @@ export interface TodoItem {
 }
 
 export function todosOf(record: Recording): TodoItem[] {
-  return (record.todos ?? []).map((entry, index) => {
-    const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : entry;
-    return {
-      id: idInRecord(record, todo, index),
-      title: nameInRecord(todo),
-      owner: todo.owner?.trim() ?? '',
-      due: todo.due === 'today' ? '今天' : todo.due ?? '',
-    };
-  });
+  return (record.todos ?? []).map((todo, index) => ({
+    id: idInRecord(record, todo, index),
+    title: todo.title,
+    owner: todo.owner?.trim() ?? '',
+    due: todo.due === 'today' ? '今天' : todo.due ?? '',
+  }));
 }
 
 export interface CitedSentence {

@@ -1,6 +1,5 @@
 import { nothing } from 'lit-html';
 import type { MindNode, Recording } from '../../core';
-import { wellFormed } from '../../core/records/well-formed';
 import { listOf } from '../../net';
 import { languageOf, type Side } from './languages';
 import { translatedMinutes, translatedTranscript } from './translations';
@@ -10,17 +9,14 @@ export function withTranslatedMinutes(record: Recording): Recording {
   const texts = translatedMinutes(record);
   if (!texts) return record;
   const { title, summary, decisions, todos } = record;
-  return wellFormed({
+  return {
     ...record,
     title: texts.title || title,
     summary: texts.summary || summary,
     decisions: decisions?.map((decision, index) => texts.decisions?.[index] || decision),
     // Only the title is translated: owner and due date may have changed since.
-    todos: todos?.map((todo, index) => {
-      const own = typeof todo === 'string' ? { title: todo } : todo;
-      return { ...own, title: texts.todos?.[index]?.title || own.title };
-    }),
-  });
+    todos: todos?.map((todo, index) => ({ ...todo, title: texts.todos?.[index] || todo.title })),
+  };
 }
 
 /** The `lang` attribute of a text. Until a translation has arrived, the original is shown. */

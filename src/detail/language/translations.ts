@@ -1,7 +1,7 @@
 import { recordings, toast, type Recording, type RecordTodo } from '../../core';
-import { nameInRecord } from '../../core/todos';
 import { languageName } from '../../core/ui/languages';
 import { API, send, whenUserLeaves } from '../../net';
+import { asText } from '../../net/list-of';
 import { isShown, repaint } from '../shown';
 import { chooseLanguage, isTranslated, languageOf, ownLanguage, type Side } from './languages';
 
@@ -12,7 +12,8 @@ interface Minutes {
   title?: string;
   summary?: string;
   decisions?: string[];
-  todos?: RecordTodo[];
+  /** The titles of the todos. */
+  todos?: string[];
 }
 
 interface Transcript {
@@ -40,9 +41,17 @@ interface Translator<Texts> {
 }
 
 /** Keeps each text at its index, "" for a missing one: there the original is shown. */
-const textsByIndex = (value: unknown) => (Array.isArray(value) ? value.map((text) => (typeof text === 'string' ? text : '')) : undefined);
+const textsByIndex = (value: unknown, textOf = asText) => (Array.isArray(value) ? value.map(textOf) : undefined);
 
-const minutesFrom = (fields?: Minutes): Minutes | undefined => fields && { ...fields, decisions: textsByIndex(fields.decisions) };
+/** Translated minutes as the service sends them: like those of a recording. */
+type Fields = Pick<Recording, 'title' | 'summary' | 'decisions' | 'todos'>;
+
+const minutesFrom = (fields?: Fields): Minutes | undefined => fields && {
+  title: asText(fields.title),
+  summary: asText(fields.summary),
+  decisions: textsByIndex(fields.decisions),
+  todos: textsByIndex(fields.todos, (todo) => asText((todo as Partial<RecordTodo> | null)?.title)),
+};
 
 /** The reply comes after everything has been translated, which takes minutes for a long transcript. */
 const TRANSLATING_MS = 180_000;
@@ -52,10 +61,10 @@ const translate = <Reply extends object>(address: string, target_lang: string) =
 
 const minutes: Translator<Minutes> = {
   side: 'minutes',
-  source: ({ summary, decisions, todos = [] }) => JSON.stringify([summary, decisions, todos.map(nameInRecord)]),
-  stored: ({ metadata }, language) => minutesFrom(metadata?.translations?.[language] as Minutes | undefined),
+  source: ({ summary, decisions, todos = [] }) => JSON.stringify([summary, decisions, todos.map(({ title }) => title)]),
+  stored: ({ metadata }, language) => minutesFrom(metadata?.translations?.[language] as Fields | undefined),
   ask: async (id, language) => {
-    const { fields } = await translate<{ fields?: Minutes }>(API.recordMinutesIn(id), language);
+    const { fields } = await translate<{ fields?: Fields }>(API.recordMinutesIn(id), language);
     return minutesFrom(fields);
   },
   failure: '翻译失败，已恢复中文',

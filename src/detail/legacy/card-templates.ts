@@ -1,5 +1,4 @@
 import { beginningOf, fmtDur, fmtTime, fmtWeekday, parseTime, type Recording } from '../../core';
-import { entryText } from '../content/minutes';
 import { decisionsIn, todosIn } from './newest-minutes';
 
 // The content of a recording's card, by type of talk.
@@ -27,15 +26,10 @@ const joined = (...parts: (string | undefined | false)[]) => parts.filter(Boolea
 const firstOf = (...lists: string[][]) => lists.find((list) => list.length > 0) ?? [];
 
 export function cardOf(record: Recording): Card {
-  const { title, summary = '' } = record;
-  const [people, topics, tags] = [record.people, record.topics, record.tags].map((list = []) => list.map(entryText).filter(Boolean)) as [
-    string[],
-    string[],
-    string[],
-  ];
+  const { title, summary = '', people = [], topics = [], tags = [] } = record;
   const decisions = decisionsIn(record);
   const todos = todosIn(record);
-  const todoLines = todos.map(({ title: text = '', owner, due }) => (owner || due ? `${text} (${joined(owner, due)})` : text));
+  const todoLines = todos.map(({ title: text, owner, due }) => (owner || due ? `${text} (${joined(owner, due)})` : text));
   const made = parseTime(record.created_at);
   const time = made ? `${made.getMonth() + 1}/${made.getDate()} ${fmtTime(made)} · ${fmtWeekday(made)}` : '';
   const length = fmtDur(record.duration_sec);
@@ -52,7 +46,7 @@ export function cardOf(record: Recording): Card {
           },
           {
             title: '承诺 / 下次跟进',
-            lines: todos.slice(0, 3).map(({ title: text = '', due }) => (due ? `${text} (· ${due})` : text)),
+            lines: todos.slice(0, 3).map(({ title: text, due }) => (due ? `${text} (· ${due})` : text)),
             none: '未约定具体跟进项',
           },
         ],
@@ -90,7 +84,7 @@ export function cardOf(record: Recording): Card {
         action: '加入复习',
         sections: [
           { title: '关键概念', lines: firstOf(topics.slice(0, 4), decisions.slice(0, 3)), none: '主要为流程演示' },
-          { title: '待深掘问题', lines: todos.slice(0, 3).map(({ title: text = '' }) => text), none: '暂无遗留疑问' },
+          { title: '待深掘问题', lines: todos.slice(0, 3).map(({ title: text }) => text), none: '暂无遗留疑问' },
         ],
       };
     default: {

@@ -3,7 +3,6 @@ import { $, App, recordings, toast, type Recording } from '../../core';
 import { readWhole } from '../../core/service-data/read-whole';
 import { openSheet } from '../../core/ui/sheet';
 import { API, send } from '../../net';
-import { entryText } from '../content/minutes';
 
 const LISTS = [['tags', '标签（逗号分隔）'], ['people', '参会人（逗号分隔）'], ['topics', '话题（逗号分隔）']] as const;
 
@@ -17,7 +16,7 @@ export function editRecord(record: Recording): void {
       <label>标题<input class="field" name="title" maxlength="80" .defaultValue=${title ?? ''} /></label>
       <label>摘要<textarea class="field" name="summary" rows="3" .defaultValue=${summary ?? ''}></textarea></label>
       ${LISTS.map(([name, label]) => html`<label>
-        ${label}<input class="field" name=${name} .defaultValue=${(record[name] ?? []).map(entryText).join(',')} />
+        ${label}<input class="field" name=${name} .defaultValue=${record[name]?.join(',') ?? ''} />
       </label>`)}
       <div class="sheet-buttons">
         <button type="button" class="button" @click=${() => sheet.close()}>取消</button>

@@ -11,7 +11,7 @@ import { languageChip } from '../language/language-chip';
 import { withTranslatedMinutes } from '../language/apply-translation';
 import { playBar } from '../play-bar';
 import { saveMetadata } from '../save-metadata';
-import { hasAudio, entryText } from '../content/minutes';
+import { hasAudio } from '../content/minutes';
 import { labelOf, speakerName } from '../content/speakers';
 import { blockHead } from '../summary/block-head';
 import { chaptersCard } from '../summary/chapters';
@@ -36,8 +36,7 @@ export function enter(visit: Visit): void {
 
 function page(record: Recording): TemplateResult {
   const read = withTranslatedMinutes(record);
-  const { summary } = read;
-  const [people, topics] = [read.people, read.topics].map((list = []) => list.map(entryText).filter(Boolean)) as [string[], string[]];
+  const { summary, people = [], topics = [] } = read;
   const { related_records = [], user_links = [] } = record.metadata ?? {};
   // Metadata may contain newer minutes, but only in the original language.
   const shown = read === record ? record : { ...read, metadata: undefined };
@@ -135,8 +134,8 @@ function board(todos: RecordTodo[]): TemplateResult | typeof nothing {
     ${COLUMNS.map(([level, badge, name]) => {
       const own = todos.filter(({ risk_level }) => riskOf({ risk_level }) === level);
       return html`<section class=${level}><h3><span class="chip">${badge}</span>${name} ${own.length}</h3>
-        ${own.length ? own.map(({ title, task, owner, due }) => html`<p>
-          ${title || task || '未命名'}${owner ? html`<small>${[owner, due].filter(Boolean).join(' · ')}</small>` : nothing}
+        ${own.length ? own.map(({ title, owner, due }) => html`<p>
+          ${title || '未命名'}${owner ? html`<small>${[owner, due].filter(Boolean).join(' · ')}</small>` : nothing}
         </p>`) : '—'}</section>`;
     })}
   </div></section>`;

@@ -3,7 +3,7 @@ import { icon, iconInText, type Recording } from '../../core';
 import { languageChip } from '../language/language-chip';
 import { withTranslatedMinutes, langOf } from '../language/apply-translation';
 import { qualityNote } from '../quality-note';
-import { noMinutes, entryText } from '../content/minutes';
+import { noMinutes } from '../content/minutes';
 import { templateOf } from '../content/templates';
 import { blockHead } from './block-head';
 import { chaptersCard } from './chapters';
@@ -48,7 +48,7 @@ function overviewCard(record: Recording, read: Recording): TemplateResult | type
       ? html`${blockHead('check', '关键决策', summary ? undefined : languages)}
           <ol class="decisions" lang=${lang}>
           ${decisions.map((decision, index) => html`<li class="z-nli">
-            <span class="z-nn">${index + 1}</span><span class="z-nlt">${entryText(decision)}</span>
+            <span class="z-nn">${index + 1}</span><span class="z-nlt">${decision}</span>
           </li>`)}
           </ol>`
       : nothing}

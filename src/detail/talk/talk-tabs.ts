@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { $, fmtPosition, icon, iconInText, navigateTo, toast, type Recording, type TranscriptSegment } from '../../core';
 import { askTab } from '../ask/ask-tab';
-import { entryText, todosOf } from '../content/minutes';
+import { todosOf } from '../content/minutes';
 import { repaint } from '../shown';
 import { cited } from '../summary/cited';
 import { traceCard } from '../summary/trace';
@@ -32,7 +32,7 @@ export function talkSummaryTab(record: Recording): TemplateResult {
     ${traceCard(record)}
     <section class="card kx-zdt-c">
       <h2 class="z-tksnum">${isListening(record) ? '内容要点' : '双方共识'}</h2>
-      ${decisions.length ? rows(decisions.map(entryText), (index) => index + 1) : none}
+      ${decisions.length ? rows(decisions, (index) => index + 1) : none}
     </section>
     <section class="card kx-zdt-c">
       <h2 class="z-tksnum">

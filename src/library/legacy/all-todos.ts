@@ -3,19 +3,18 @@ import { idInRecord, todos, type Todo } from '../../core/todos';
 
 // All todos from the service. If it can't be reached, the todos of the loaded recordings.
 
-export const todosIn = ({ metadata, todos: own }: Recording): (RecordTodo | string)[] =>
+export const todosIn = ({ metadata, todos: own }: Recording): RecordTodo[] =>
   countOf(metadata?.todos) ? metadata!.todos! : (own ?? []);
 
 export function allTodos(): Todo[] {
   return todos.list ?? recordings.all().flatMap((record) => todosIn(record).map((todo, index) => described(record, todo, index)));
 }
 
-function described(record: Recording, todo: RecordTodo | string, index: number): Todo {
-  const { title, task, risk_level } = typeof todo === 'string' ? ({ title: todo } as RecordTodo) : todo;
+function described(record: Recording, todo: RecordTodo, index: number): Todo {
   return {
     id: idInRecord(record, todo, index),
-    title: title || task,
-    risk_level,
+    title: todo.title,
+    risk_level: todo.risk_level,
     record_id: record.id,
     record_title: record.title || '未命名',
     created_at: String(record.created_at ?? ''),

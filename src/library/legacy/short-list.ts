@@ -141,7 +141,7 @@ export function lengthInWords(seconds: number): string {
 export function byPerson(records: Recording[]): [string, Recording[]][] {
   const groups = new Map<string, Recording[]>();
   for (const record of records) {
-    const person = record.people?.find(Boolean);
+    const person = record.people?.[0];
     if (person) groups.set(person, [...(groups.get(person) ?? []), record]);
   }
   return [...groups].sort(([, one], [, other]) => other.length - one.length).slice(0, GROUPS);
