@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { $$, App, type Recording } from '../../core';
+import { wellFormed } from '../../core/records/well-formed';
 import { cardOf, type Section } from './card-templates';
 import './card-stack.css';
 
@@ -32,7 +33,7 @@ export function mount(element: HTMLElement): void {
 }
 
 export function setRecords(records: Recording[]): void {
-  dealt = [...records];
+  dealt = records.map(wellFormed);
   deal();
   paint();
 }

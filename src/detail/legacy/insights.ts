@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtPosition, icon, on, recordings, showError, type Recording, type Visit } from '../../core';
+import { App, fmtPosition, icon, recordings, showError, type Recording, type Visit } from '../../core';
 import { readWhole } from '../../core/service-data/read-whole';
 import { keepDrawn } from '../../core/legacy/drawn';
-import { API, read, send } from '../../net';
+import { API, listOf, read, send } from '../../net';
+import { furtherData } from '../further-data';
 import { blockHead } from '../summary/block-head';
 import { chaptersCard } from '../summary/chapters';
 import './insights.css';
@@ -20,53 +21,45 @@ interface SpeakerStat {
 }
 
 interface Speakers {
-  speakers?: SpeakerStat[];
+  speakers: SpeakerStat[];
   total_seconds?: number;
   speaker_names?: { [label: string]: string };
 }
 
 const LONGEST_NAME = 40;
 
+const voices = furtherData<Speakers>(async ({ id }) => {
+  const found = await read<Partial<Speakers>>(API.recordSpeakers(id), { retries: 2 }).catch((): Partial<Speakers> => ({}));
+  return { ...found, speakers: listOf(found.speakers, { texts: ['speaker', 'display', 'sample'], numbers: ['seconds', 'share', 'segments'] }) };
+});
+
 export function enter(visit: Visit): void {
-  let of: string | undefined;
-  /** Undefined while loading. */
-  let voices: Speakers | undefined;
-  /** The label of the speaker that is being renamed. */
-  let renamed: string | undefined;
+  /** The speaker that is being renamed. */
+  let renamed: { of: string; label: string } | undefined;
   let isSaving = false;
 
-  const load = async () => {
-    const id = (of = App.activeRecord?.id);
-    voices = renamed = undefined;
-    draw();
-    if (!id) return;
-    const found = await read<Speakers>(API.recordSpeakers(id), { retries: 2 }).catch(() => ({}));
-    if (of !== id) return;
-    voices = found;
-    draw();
-  };
-
-  const rename = async (label: string, typed: string) => {
-    if (renamed !== label || isSaving || !of) return;
-    const id = of;
+  const rename = async (record: Recording, label: string, typed: string) => {
+    const { id } = record;
+    if (!renamed || isSaving) return;
     const name = typed.trim().slice(0, LONGEST_NAME);
     isSaving = true;
     try {
-      const { speaker_names } = await readWhole<Speakers>(API.recordSpeakers(id), { speaker_names: voices?.speaker_names });
+      const { speaker_names } = await readWhole<Speakers>(API.recordSpeakers(id), { speaker_names: voices.of(record)?.speaker_names });
       const { [label]: _, ...names } = speaker_names ?? {};
       if (name && name !== label) names[label] = name;
       await send('PUT', API.recordSpeakers(id), { names });
+      renamed = undefined;
+      voices.renew();
       // The recording contains the names too.
       void recordings.refresh(id);
     } catch {
-      return showError('network', { detail: '说话人改名保存失败' });
+      showError('network', { detail: '说话人改名保存失败' });
     } finally {
       isSaving = false;
     }
-    if (of === id) await load();
   };
 
-  const nameField = (label: string, value: string) => {
+  const nameField = (record: Recording, label: string, value: string) => {
     const press = (event: KeyboardEvent) => {
       if (event.isComposing) return;
       if (event.key === 'Enter') (event.target as HTMLElement).blur();
@@ -74,7 +67,7 @@ export function enter(visit: Visit): void {
       renamed = undefined;
       draw();
     };
-    const leave = (event: Event) => void rename(label, (event.target as HTMLInputElement).value);
+    const leave = (event: Event) => void rename(record, label, (event.target as HTMLInputElement).value);
     return html`<input
       class="field kx-sp-nameinput"
       aria-label="说话人名称"
@@ -85,42 +78,41 @@ export function enter(visit: Visit): void {
     />`;
   };
 
-  const voice = ({ speaker, display, seconds, share = 0, segments = 0, sample }: SpeakerStat) => {
+  const voice = (record: Recording, { speaker, display, seconds = 0, share = 0, segments = 0, sample }: SpeakerStat) => {
     const percent = Math.round(share * 100);
     const edit = (event: Event) => {
       const row = (event.currentTarget as HTMLElement).parentElement!;
-      renamed = speaker;
+      renamed = { of: record.id, label: speaker };
       draw();
       row.querySelector('input')!.select();
     };
     return html`<li>
-      ${renamed === speaker
-        ? nameField(speaker, voices?.speaker_names?.[speaker] ?? speaker)
+      ${renamed?.of === record.id && renamed.label === speaker
+        ? nameField(record, speaker, voices.of(record)?.speaker_names?.[speaker] ?? speaker)
         : html`<button type="button" data-kx-spedit=${speaker} title="点击改名（仅本条录音）" @click=${edit}>
             ${display || speaker}${icon('edit')}
           </button>`}
-      <small>${fmtPosition(Math.round(seconds ?? 0))} · ${percent}% · ${segments} 段</small>
+      <small>${fmtPosition(Math.round(seconds))} · ${percent}% · ${segments} 段</small>
       <i style="width: ${Math.max(3, percent)}%"></i>
       ${sample ? html`<small class="sample">“${sample}”</small>` : nothing}
     </li>`;
   };
 
   const content = (record: Recording): TemplateResult => {
-    if (!voices) return html`<p class="card">分析发言与章节中…</p>`;
-    const { speakers = [], total_seconds = 0 } = voices;
+    const known = voices.of(record);
+    if (!known) return html`<p class="card">分析发言与章节中…</p>`;
+    const { speakers, total_seconds = 0 } = known;
     const chapters = chaptersCard(record, true);
-    if (countOf(speakers) === 0 && chapters === nothing) return html`<p class="card">这条录音还没有可分析的发言段（多用于多人会议/对话）。</p>`;
-    return html`${countOf(speakers)
+    if (speakers.length === 0 && chapters === nothing) return html`<p class="card">这条录音还没有可分析的发言段（多用于多人会议/对话）。</p>`;
+    return html`${speakers.length
       ? html`<section class="card">
           ${blockHead('person', '发言概览', html`<span class="chip">${speakers.length} 人 · 共 ${fmtPosition(Math.round(total_seconds))}</span>`)}
           <small>声学聚类 · 仅按声音特征匿名区分发言人，不做声纹身份识别、不建立声纹库</small>
-          <ul>${speakers.map(voice)}</ul>
+          <ul>${speakers.map((one) => voice(record, one))}</ul>
         </section>`
       : nothing}
     ${chapters}`;
   };
 
-  const draw = keepDrawn(visit, () => (App.activeRecord ? content(App.activeRecord) : nothing), 'detail-changed');
-  on('record-changed', (record) => void (record?.id === of ? draw() : load()), visit.signal);
-  void load();
+  const draw = keepDrawn(visit, () => (App.activeRecord ? content(App.activeRecord) : nothing), 'detail-changed', 'record-changed');
 }

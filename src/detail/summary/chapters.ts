@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { clipped, fmtPosition, recordings, type Recording } from '../../core';
+import { clipped, fmtPosition, type Recording } from '../../core';
 import { API, listOf, read } from '../../net';
 import { langOf, withTranslatedTitles } from '../language/apply-translation';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
 import { speakerName } from '../content/speakers';
 import { timeOf } from '../content/turns';
-import { repaint } from '../shown';
+import { furtherData } from '../further-data';
 import { blockHead } from './block-head';
 
 interface Chapter {
@@ -16,28 +16,21 @@ interface Chapter {
   preview?: string;
 }
 
-/** The service's chapters by record, and the transcript that they divide: a changed transcript has other chapters. */
-const known = new Map<string, { transcript?: string; chapters: Chapter[] }>();
-/** The time at which a record had been read when its chapters were requested. Each later read requests them once more. */
-const asked = new Map<string, number | undefined>();
-
-function chaptersOf(record: Recording): Chapter[] {
-  const stored = known.get(record.id);
-  if (stored && stored.transcript === record.transcript) return stored.chapters;
-  if (asked.get(record.id) !== recordings.readAt(record.id)) void load(record);
-  return [];
+/** Chapters and the transcript that they divide: a changed transcript has other chapters. */
+interface Division {
+  transcript?: string;
+  chapters: Chapter[];
 }
 
-async function load(record: Recording): Promise<void> {
-  const { id, transcript } = record;
-  asked.set(id, recordings.readAt(id));
-  const chapters = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 }).then(
-    (reply) => listOf(reply.chapters, { texts: ['title', 'speaker', 'preview'], numbers: ['start_sec'] }),
-    () => [],
-  );
-  if (chapters.length === 0) return;
-  known.set(id, { transcript, chapters });
-  repaint();
+const divisions = furtherData<Division>(async ({ id, transcript }, before) => {
+  if (before?.chapters.length && before.transcript === transcript) return before;
+  const { chapters } = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 });
+  return { transcript, chapters: listOf(chapters, { texts: ['title', 'speaker', 'preview'], numbers: ['start_sec'] }) };
+});
+
+function chaptersOf(record: Recording): Chapter[] {
+  const known = divisions.of(record);
+  return known?.transcript === record.transcript ? (known?.chapters ?? []) : [];
 }
 
 export function chaptersCard(record: Recording, hasPreviews = false): TemplateResult | typeof nothing {

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { beginningOf, icon, iconInText, navigateTo, on, recordings, type Recording } from '../../core';
+import { beginningOf, icon, iconInText, navigateTo, on, type Recording } from '../../core';
 import { approvalsOf, draftOf, type Approval } from '../../core/drafts/draft';
 import { draftId, isOffered } from '../../core/drafts/stored-decisions';
-import { API, listOf, read, whenUserLeaves } from '../../net';
-import { repaint } from '../shown';
+import { API, listOf, read } from '../../net';
+import { furtherData } from '../further-data';
 import { blockHead } from './block-head';
 
 // Drafts that the service's agents have prepared for a recording. They are sent only after the user's approval.
@@ -17,25 +17,15 @@ const KINDS: { [tool: string]: string } = {
 
 const SHOWN = 3;
 
-/** Drafts by record, exactly as the service last listed them. */
-const drafts = new Map<string, Approval[]>();
-/** The time at which a record had been read when its drafts were requested. Each later read requests them once more. */
-const asked = new Map<string, number | undefined>();
-
 export async function pendingDrafts(id: string): Promise<Approval[]> {
   const { runs } = await read<{ runs?: { id: string; pending_approvals?: unknown[] }[] }>(API.agentRunsOf(id), { retries: 2 });
   return listOf(runs).flatMap((run) => approvalsOf(run).filter((draft) => isOffered(id, draftId(run.id, draft.id))));
 }
 
-async function load(id: string): Promise<void> {
-  asked.set(id, recordings.readAt(id));
-  drafts.set(id, await pendingDrafts(id).catch(() => []));
-  repaint();
-}
+const drafts = furtherData(({ id }) => pendingDrafts(id));
 
 export function draftsCard(record: Recording): TemplateResult | typeof nothing {
-  if (asked.get(record.id) !== recordings.readAt(record.id)) void load(record.id);
-  const waiting = drafts.get(record.id) ?? [];
+  const waiting = drafts.of(record) ?? [];
   if (waiting.length === 0) return nothing;
   const row = (content: TemplateResult) =>
     html`<li><button type="button" class="r" data-zdt="confirmrow" @click=${() => navigateTo('confirm')}>${content}</button></li>`;
@@ -53,9 +43,4 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
   </section>`;
 }
 
-on('drafts-changed', () => {
-  asked.clear();
-  repaint();
-});
-
-whenUserLeaves(() => drafts.clear());
+on('drafts-changed', drafts.renew);
