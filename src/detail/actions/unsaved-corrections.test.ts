@@ -2,7 +2,6 @@ import { service } from '../../net/service.fixture';
 import { afterEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
 import { removeRecording } from '../../core/records/remove';
-import { own } from '../../net/own';
 import { signIn } from '../../net/user.fixture';
 import { UnsavedCorrections } from './unsaved-corrections';
 
@@ -31,11 +30,6 @@ test('of two corrections of the same sentence the later one is restored first, t
   expect(next.restore(corrects).text).toBe('第一句乙。第二句。第三句。');
   next.keep({ text: corrects, corrects });
   expect(next.restore(corrects).text).toBe('第一句甲。第二句。第三句。');
-});
-
-test('a correction in the stored format of an earlier version is restored', () => {
-  own.set('kx_unsaved_words', { c: { text: '改到一半', corrects: '旧的话' } });
-  expect(new UnsavedCorrections('c').restore('旧的话')).toEqual({ text: '改到一半', corrects: '旧的话' });
 });
 
 test.each([

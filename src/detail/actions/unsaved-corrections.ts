@@ -6,13 +6,13 @@ import { own } from '../../net/own';
 // window stores its own.
 
 interface Stored {
-  [recordId: string]: Correction[] | Correction | undefined;
+  [recordId: string]: Correction[] | undefined;
 }
 
 const KEY = 'kx_unsaved_words';
 
 const stored = () => own.get<Stored>(KEY) ?? {};
-const unsavedOf = (id: string) => [stored()[id] ?? []].flat();
+const unsavedOf = (id: string) => stored()[id] ?? [];
 const store = (id: string, corrections: Correction[]) =>
   own.set(KEY, { ...stored(), [id]: corrections.length > 0 ? corrections : undefined });
 
