@@ -38,18 +38,30 @@ async function outcomeOf(decision: Promise<boolean>): Promise<boolean> {
   return settled.mock.calls[0]![0] as boolean;
 }
 
-test('signing out while the duplicates of a mail are refused: nothing is approved or refused as the next user', async () => {
+test('signing out while drafts are refused: nothing is approved or refused as the next user', async () => {
   answer = () => new Promise(() => undefined);
   runs = [mail('a'), mail('b'), mail('c', '合同')];
   await load('r');
   const decided = decideHere(groups()[0]!, true);
   await vi.waitFor(() => expect(service.to('approve-bulk')).toHaveLength(1));
   const refused = refuseAll('r', groups());
+  await vi.waitFor(() => expect(service.to('approve-bulk')).toHaveLength(2));
   userLeaves();
   localStorage.setItem('kestro_user', '{"id":"ben"}');
   expect(await decided).toBe(false);
   await refused;
-  expect([service.to('approve'), service.to('approve-bulk').length, decisionsOn('r')]).toEqual([[], 1, []]);
+  expect([service.to('approve'), service.to('approve-bulk').length, decisionsOn('r')]).toEqual([[], 2, []]);
+});
+
+test('refusing all drafts doesn’t wait for a mail that is being sent: the app may be closed before', async () => {
+  answer = ({ approved }) => (approved ? new Promise(() => undefined) : Response.json({ ok: true, data: { results: [{ ok: true }] } }));
+  runs = [mail('v'), mail('w', '合同')];
+  await load('r');
+  void decideHere(groups()[0]!, true);
+  await vi.waitFor(() => expect(service.to('approve')).toHaveLength(1));
+  await refuseAll('r', groups());
+  expect(service.to('approve-bulk').map(({ body }) => body)).toEqual([{ items: [{ run_id: 'w', approval_id: '1', approved: false }] }]);
+  expect(toast()).toBe('已拒绝 1/1，另有 1 份可能正在发出');
 });
 
 test('a mail whose approval got no reply is neither refused nor sent as a duplicate until its outcome is known', async () => {

@@ -65,17 +65,15 @@ function refreshDrafts(recordId: string): void {
 }
 
 /**
- * Serialises the decisions of all open windows about one action, by its deed: the second one finds the draft decided, and can't
- * report its own text as sent. Without a deed, no other decision of the recording is made meanwhile.
+ * Serialises the approvals and refusals of one action in all open windows, by its deed: the second one finds the draft decided,
+ * and can't report its own text as sent.
  */
-function decideInTurn<Result>(recordId: string, step: () => Promise<Result>, deed?: string): Promise<Result> {
+function decideInTurn(recordId: string, deed: string, step: () => Promise<void>): Promise<void> {
   const signal = userSignal();
-  const all = `kx-approvals-${recordId}`;
-  const run = () => {
+  return withLock(`kx-approvals-${recordId} ${deed}`, () => {
     signal.throwIfAborted();
     return step();
-  };
-  return deed ? withLock(all, () => withLock(`${all} ${deed}`, run), { mode: 'shared' }) : withLock(all, run);
+  });
 }
 
 /** Shown as a toast, not as a problem on the card: the card is gone, or shows the state itself. */
@@ -95,7 +93,7 @@ export async function decide(recordId: string, group: ApprovalGroup, approved: b
   const end = beginWork();
   setAttempt(id, { approved });
   try {
-    await decideInTurn(recordId, () => sendDecision(recordId, group, approved, text), deedOf(group));
+    await decideInTurn(recordId, deedOf(group), () => sendDecision(recordId, group, approved, text));
     const decision = await awaitOutcome(recordId, id);
     setAttempt(id);
     refreshDrafts(recordId);
@@ -226,22 +224,20 @@ async function refuse(recordId: string, drafts: PendingDraft[], isCopy?: true): 
   }
 }
 
-/** Refuses all drafts that aren't being sent. */
+/** Refuses at once all drafts that aren't being decided on: the app may be closed before a mail that is being sent has gone out. */
 export async function refuseAll(recordId: string, groups: ApprovalGroup[]): Promise<void> {
   const signal = userSignal();
   const drafts = groups.flatMap(draftsOf);
-  const chosen = drafts.filter((draft) => !isBeingDecided(idOf(draft)));
-  // A mail that is being sent may hold the lock for a while: the cards show at once that they are being decided.
-  for (const draft of chosen) setAttempt(idOf(draft), { approved: false });
-  await decideInTurn(recordId, async () => {
-    for (const draft of chosen) setAttempt(idOf(draft));
-    const open = chosen.filter((draft) => mayDecide(false, decisionOn(recordId, idOf(draft)), []));
-    const onTheWay = drafts.filter((draft) => !open.includes(draft) && isLocked(recordId, idOf(draft))).length;
-    if (open.length === 0) return onTheWay ? toast(STILL_WORKING) : undefined;
+  const isApproved = (id: string) => isLocked(recordId, id) && (decisionOn(recordId, id) ?? attemptOn(id))!.approved;
+  const onTheWay = drafts.filter((draft) => isApproved(idOf(draft))).length;
+  const open = drafts.filter((draft) => !isBeingDecided(idOf(draft)) && mayDecide(false, decisionOn(recordId, idOf(draft)), []));
+  if (open.length === 0) return onTheWay ? toast(STILL_WORKING) : undefined;
+  try {
     const refused = await refuse(recordId, open);
     toast(`已拒绝 ${refused}/${open.length}${onTheWay ? `，另有 ${onTheWay} 份可能正在发出` : ''}`);
-  }).catch((error: unknown) => {
-    if (!signal.aborted) toast(`批量失败: ${error instanceof ServiceError && error.isRefusal ? 'bulk fail' : '没有收到回复，正在重试'}`);
-  });
-  if (!signal.aborted) refreshDrafts(recordId);
+  } catch (error) {
+    if (signal.aborted) return;
+    toast(`批量失败: ${error instanceof ServiceError && error.isRefusal ? 'bulk fail' : '没有收到回复，正在重试'}`);
+  }
+  refreshDrafts(recordId);
 }
