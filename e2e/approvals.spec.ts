@@ -196,6 +196,7 @@ for (const [place, recordId] of [['the general chat', ''], ['a recording', 'a']]
     await openMail();
     const dialog = page.getByRole('dialog');
     await expect(dialog.getByText('处理中…')).toBeVisible();
+    await expect(dialog.getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
     Object.assign(workOf(account).runs[0]!, { status: 'done', pending_approvals: [] });
     await expect(page.getByText('「合同」这条已经处理过了')).toBeVisible();
     await expect(dialog.getByText('处理中…')).toHaveCount(0);

@@ -135,7 +135,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy}
         @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
-    ${decision?.state === 'unknown' ? html`<p class="hint">${told(doubtAbout(decision))}</p>` : nothing}
+    ${doubtAbout(decision)}
     ${attempt?.problem
       ? html`<p class="problem" role="alert">${attempt.problem}${attempt.mayRetry
           ? html`<button type="button" @click=${() => void decideHere(group, attempt.approved)}>重试</button>`
@@ -144,9 +144,13 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
   </article>`;
 }
 
-/** Why a decision is still open. */
-const doubtAbout = ({ approved, reason }: Decision) =>
-  (reason ? `${reason}。一分钟后可以修改或重试` : `没有收到回复，正在确认是否已${approved ? '发出' : '撤回'}…`);
+/** Says why the outcome of a decision is still open. */
+export function doubtAbout(decision?: Decision): TemplateResult | typeof nothing {
+  if (decision?.state !== 'unknown') return nothing;
+  const { approved, reason } = decision;
+  const doubt = reason ? `${reason}。一分钟后可以修改或重试` : `没有收到回复，正在确认是否已${approved ? '发出' : '撤回'}…`;
+  return html`<p class="hint">${told(doubt)}</p>`;
+}
 
 /** What became of a draft whose text is left over. A user who takes a sent mail for lost would send it again by hand. */
 function fateOf({ state, isGuess, reason }: Decision): string {

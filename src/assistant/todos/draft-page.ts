@@ -12,7 +12,7 @@ import { followOutcomes, load, shown } from '../confirm/approvals';
 import { decide, isLocked, readRuns } from '../confirm/decide';
 import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
-import { listedDrafts } from '../confirm/screen';
+import { doubtAbout, listedDrafts } from '../confirm/screen';
 import { steadyDrafts } from '../confirm/steady-drafts';
 import { decline, draftText } from '../confirm/text';
 import type { RunSummary } from '../runs/agent-run';
@@ -71,6 +71,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   const isPending = () => state() === '需确认';
   const content = () => html`<div class="draft-page">
       ${addressee(approval, draft, state())}
+      ${doubtAbout(decisionOn(recordId, idOf(pending)))}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
       <button type="button" class="chip"
