@@ -476,36 +476,42 @@ test('after signing out, no outcome of an approval is shown, and an approval tha
   expect(workOf(site.service.store.account(person.phone)).sent).toHaveLength(1);
 });
 
-test('a double tap on "approve" does not hit the next draft; one that was changed since it was shown is not sent', async ({
+test('a mail that was changed since it was shown is not sent', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(card(page, '报价')).toBeVisible();
+  const { runs, sent } = workOf(account);
+  runs[0]!.pending_approvals![0]!.preview!.details!.to = '李总';
+  await page.getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.getByText('草稿刚有更新')).toBeVisible();
+  await expect(card(page, '报价')).toContainText('发给 李总');
+  expect(sent).toEqual([]);
+});
+
+test('after a mail is sent, the others stay where they are: who goes on tapping sends none of them unread', async ({
   page, person, site,
 }) => {
   person.has({ id: 'a', title: '客户会' });
-  for (const subject of ['报价', '合同', '样品']) drafted(site.service.store.account(person.phone), 'a', subject);
+  const account = site.service.store.account(person.phone);
+  for (const subject of ['报价', '合同', '样品']) drafted(account, 'a', subject);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  await expect(page.locator('article')).toHaveCount(3);
-  // The assistant has changed the recipient since the drafts were shown.
-  const { runs, sent } = workOf(site.service.store.account(person.phone));
-  for (const { pending_approvals } of runs) pending_approvals![0]!.preview!.details!.to = '李总';
-  await page.getByRole('button', { name: '确认发送' }).first().tap();
-  await expect(page.getByText('草稿刚有更新')).toBeVisible();
-  await expect(page.locator('article').first()).toContainText('发给 李总');
-  expect(sent).toEqual([]);
-  await expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
-
-  const hit = await page.evaluate(async () => {
-    const button = document.querySelector<HTMLElement>('article .primary')!;
-    const { x, y } = button.getBoundingClientRect();
-    // Not by frames: on a busy machine, the next one may come after the moment in which taps are ignored.
-    const isGone = new Promise<void>((resolve) => {
-      const look = () => document.querySelectorAll('article').length > 2 || resolve();
-      new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
-    });
-    button.click();
-    await isGone;
-    return document.elementFromPoint(x + 9, y + 9)?.closest('article')?.dataset.approval;
-  });
-  expect(hit).toBeUndefined();
+  for (const [subject, next] of [['报价', '合同'], ['合同', '样品']] as const) {
+    await card(page, subject).getByRole('button', { name: '确认发送' }).scrollIntoViewIfNeeded();
+    const { x, y } = (await card(page, subject).getByRole('button', { name: '确认发送' }).boundingBox())!;
+    const top = async () => (await card(page, next).boundingBox())!.y;
+    const before = await top();
+    await page.touchscreen.tap(x + 9, y + 9);
+    await expect(card(page, subject)).toHaveCount(0);
+    expect(await top()).toBeCloseTo(before, 0);
+    await expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
+    await page.touchscreen.tap(x + 9, y + 9);
+    await settle(page);
+  }
+  expect(workOf(account).sent.map(({ subject }) => subject)).toEqual(['报价', '合同']);
 });
 
 test('a double tap that puts away the text of an expired mail does not put away the next one', async ({ page, person, site }) => {

@@ -9,6 +9,7 @@ import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/d
 import { decisionOn } from '../../core/drafts/stored-decisions';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { told } from '../../core/ui/told';
 import { roleName } from '../runs/agent-run';
 import {
@@ -22,15 +23,18 @@ import { isLocked, refuseAll } from './decide';
 import { furtherDetails } from './details';
 import { draftActions, drafting } from './draft-actions';
 import { contentOf, idOf, type ApprovalGroup } from './groups';
-import { steadyDrafts } from './steady-drafts';
+import { leftPlace, placesAfter, type Place } from './places';
 import { decline, draftBehind, EDIT_IS_LOST, isEdited, draftText } from './text';
 
 /** The drafts of the open recording that wait for the user's decision. */
 export function enter({ view, signal }: Visit): void {
-  const keepSteady = steadyDrafts(view, signal);
+  const keepSteady = steadyTaps();
+  let places: Place[] = [];
   const paint = () => {
     if (signal.aborted) return;
-    keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
+    const cards = view.querySelectorAll<HTMLElement>('.phone-confirm-card > :is([data-approval], .left)');
+    places = placesAfter(places, groups(), (place) => cards[place]?.offsetHeight);
+    keepingRowFocus(view, 'article', () => render(screen(App.activeRecord, places), view));
     keepSteady($('.phone-confirm-card', view)!, listedDrafts());
   };
   on('approvals-changed', paint, signal);
@@ -43,20 +47,20 @@ export function enter({ view, signal }: Visit): void {
   paint();
 }
 
-/** Everything that the cards list, for `steadyDrafts`: when a draft comes or goes, also behind the user's own text, buttons move. */
+/** Everything that the cards list, for `steadyTaps`: when a draft comes or goes, also behind the user's own text, buttons move. */
 export function listedDrafts(): string {
   const drafts = groups().flatMap((group) => [group, draftBehind(group)]);
   return [...drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)), ...goneDrafts().map(({ id }) => id)].join();
 }
 
-function screen(record: Recording | null): TemplateResult {
+function screen(record: Recording | null, places: Place[]): TemplateResult {
   // The list has the title before the recording itself is loaded.
   const { title } = recordings.get(App.activeId ?? '') ?? {};
   return html`<div class="confirm-head"><h2>重要操作 · 需确认</h2>${title ? html`<p>来自 ${title}</p>` : nothing}</div>
-    <div class="phone-confirm-card">${record ? card(record) : comingRecord('请先选一条录音')}</div>`;
+    <div class="phone-confirm-card">${record ? card(record, places) : comingRecord('请先选一条录音')}</div>`;
 }
 
-function card(record: Recording): TemplateResult {
+function card(record: Recording, places: Place[]): TemplateResult {
   const { recordId, state, problem } = shown;
   const steps = drafting.get(record.id);
   if (steps !== undefined) return draftingState(steps);
@@ -65,9 +69,10 @@ function card(record: Recording): TemplateResult {
     return html`<div class="state">${icon('warning')}<strong>加载确认项失败</strong><span>网络抖动，${problem}</span>
       <button type="button" class="button primary" @click=${() => void load(record.id)}>重试</button></div>`;
   }
-  const waiting = groups();
   if (isStillDrafting()) return draftingState(0);
-  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, idOf, approvalCard)}
+  const waiting = groups();
+  return html`${places.length > 1 ? bulkBar(waiting) : nothing}
+    ${repeat(places, ({ group }) => idOf(group), (place) => (place.leftHeight ? leftPlace(recordId, place) : approvalCard(place.group)))}
     ${repeat(goneDrafts(), ({ id }) => id, goneCard)}
     ${waiting.length > 0 ? nothing : isSending() ? awaited('正在发送…') : nothingWaits(record)}`;
 }
@@ -109,7 +114,7 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
     onOk: () => void refuseAll(shown.recordId, waiting),
   });
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span>
-    <button type="button" @click=${ask}>全部拒绝</button></div>`;
+    ${waiting.length > 1 ? html`<button type="button" @click=${ask}>全部拒绝</button>` : nothing}</div>`;
 }
 
 /** One action with its text, which can be edited, and the buttons that decide on it. */

@@ -7,13 +7,13 @@ import { decisionOn, isOffered } from '../../core/drafts/stored-decisions';
 import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
 import { awaited } from '../../core/ui/state';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
 import { followOutcomes, load, shown } from '../confirm/approvals';
 import { decide, isLocked, readRuns } from '../confirm/decide';
 import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
 import { doubtAbout, listedDrafts } from '../confirm/screen';
-import { steadyDrafts } from '../confirm/steady-drafts';
 import { decline, draftText } from '../confirm/text';
 import type { RunSummary } from '../runs/agent-run';
 import './draft-page.css';
@@ -95,7 +95,7 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   const page = openPage(HEAD, awaited());
   await load('');
   if (page.signal.aborted) return;
-  const keepSteady = steadyDrafts(page.element, page.signal);
+  const keepSteady = steadyTaps();
   const paint = () => {
     const card = oneDraft('', (id) => id === idOf(draft));
     // Not the whole page: taps would reach the todos beneath it.
