@@ -1,6 +1,4 @@
 import { chooseApiBase } from './api-base';
-import { installFeatures } from './features';
-import { fetchJson, fetchTimed } from './fetch-json';
 import { reloadWhenSafe } from './reload';
 import { patchedFetch } from './request';
 import { patchRequestObject } from './request-object';
@@ -15,7 +13,6 @@ export { KestroAuth, refusalOf, type AccountReply } from './session/auth';
 export { API } from './endpoints';
 export { FIRST_API } from './first-endpoints';
 export { dataOf, type ApiEnvelope } from './envelope';
-export { featureEnabled } from './features';
 export { fetchFile } from './fetch-file';
 export { asText, identified, inForm, listOf, textsOf } from './list-of';
 export { hasUnsent, holdReload, holdUnsent, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
@@ -33,8 +30,6 @@ export { within } from './within';
 declare global {
   interface Window {
     KestroAuth: typeof KestroAuth;
-    __kxFetchTimed: typeof fetchTimed;
-    __kxFetchJson: typeof fetchJson;
     __KESTRIX_BOOTSTRAP_LOADED?: boolean;
   }
 }
@@ -52,7 +47,6 @@ export function installNetwork(): void {
   void whenRestored();
   window.fetch = patchedFetch as typeof fetch;
   patchRequestObject();
-  Object.assign(window, { KestroAuth, __kxFetchTimed: fetchTimed, __kxFetchJson: fetchJson });
-  installFeatures();
+  window.KestroAuth = KestroAuth;
   if (hasConsent()) ensureFreshToken().catch((error: unknown) => console.warn('token check failed', error));
 }

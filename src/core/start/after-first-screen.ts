@@ -1,8 +1,9 @@
 // The parts of the frame that the first screen doesn't need.
 import { loadTokens, loadItem } from '../../net';
 import { fetchAhead } from '../../net/fetch-ahead';
+import { loadFeatures } from '../../net/features';
+import { fetchJson, fetchTimed } from '../../net/fetch-json';
 import { readWithIdleTimeout } from '../../net/idle-read';
-import { loadFeatures } from '../../net/load-features';
 import { installMediaTokens } from '../../net/session/media-token';
 import { restoreRawCapture } from '../../net/raw-capture';
 import { isEmbedded } from '../../shell';
@@ -39,6 +40,8 @@ declare module '../app' {
 declare global {
   interface Window {
     __kestroReadWithTimeout: typeof readWithIdleTimeout;
+    __kxFetchJson: typeof fetchJson;
+    __kxFetchTimed: typeof fetchTimed;
     fmtDayLabel: typeof fmtDayLabel;
     fmtDur: typeof fmtDur;
     fmtWhen: typeof fmtWhen;
@@ -58,7 +61,16 @@ export function installLaterCore(): void {
   installSheet();
   if (shareToken(location)) void import('../ui/share-notice').then(({ showShareNotice }) => showShareNotice());
   installChoiceSheet();
-  publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout, __kxMountOverlay: mountOverlay });
+  publish({
+    fmtDayLabel,
+    fmtDur,
+    fmtWhen,
+    kxMaskPhone,
+    __kestroReadWithTimeout: readWithIdleTimeout,
+    __kxFetchJson: fetchJson,
+    __kxFetchTimed: fetchTimed,
+    __kxMountOverlay: mountOverlay,
+  });
   installAiMark();
   installShortcuts();
   installRadioKeys();

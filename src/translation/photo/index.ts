@@ -4,7 +4,7 @@ import { copyText } from '../../core/device/copy-text';
 import { base64Of, saveFile } from '../../core/device/save-file';
 import { screenHead } from '../../core/ui/screen-head';
 import { keepingFocus } from '../../core/ui/keeping-focus';
-import { featureEnabled } from '../../net';
+import { featureEnabled } from '../../net/features';
 import { injected, plugin } from '../../shell';
 import { onHoldKey } from '../hold-key';
 import { pairPill } from '../pickers';
