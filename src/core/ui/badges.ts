@@ -1,5 +1,6 @@
 import { API, read } from '../../net';
 import { define } from '../app';
+import { countOf } from '../records';
 
 declare module '../app' {
   interface AppOperations {
@@ -16,18 +17,11 @@ export function updateBadge(elementId: string, count: number): void {
   badge.textContent = count > 99 ? '99+' : String(count);
 }
 
-/** Length of a list on the service; 0, which shows no badge, when it can't be read. */
-async function countOf(address: string, list: string): Promise<number> {
-  const data = await read<{ [name: string]: unknown }>(address).catch(() => undefined);
-  const items = data?.[list];
-  return Array.isArray(items) ? items.length : 0;
-}
-
-/** Fills the badges that exist; without any, no request is sent. */
+/** Sets the badges that exist to the length of a list on the service; 0 if it can't be read. Without badges, no request is sent. */
 async function fill(ids: string[], address: string, list: string): Promise<void> {
   if (!ids.some((id) => document.getElementById(id))) return;
-  const count = await countOf(address, list);
-  for (const id of ids) updateBadge(id, count);
+  const data = await read<{ [name: string]: unknown }>(address).catch(() => undefined);
+  for (const id of ids) updateBadge(id, countOf(data?.[list]));
 }
 
 async function prefetchBadges(): Promise<void> {
