@@ -5,8 +5,8 @@ import './loader-bar.css';
 
 const SHOWN_MS = 1500;
 
-/** Captions of the loads under way, by key. */
-const loads = new Map<string, string>();
+/** Keys of the loads under way. */
+const loads = new Set<string>();
 let hideTimer = 0;
 
 function show(caption: string): void {
@@ -38,7 +38,7 @@ function done(key: string): void {
 
 export const kxLoader = {
   start(key: string, { label = '' }: { label?: string } = {}): void {
-    loads.set(key, label);
+    loads.add(key);
     show(label);
   },
   done,
