@@ -1,5 +1,6 @@
 import { hasMinutes, isFailed, isProcessing } from './progress';
 import type { Recording, RecordMetadata } from './recording';
+import { withUnchanged } from './unchanged';
 
 /** Metadata whose absence in a list item means that it was removed. */
 const NEWS: (keyof RecordMetadata)[] = [
@@ -21,11 +22,5 @@ export function withListItem(held: Recording | undefined, item: Recording): Reco
   const known = { ...held, metadata: lastingOf(held.metadata) };
   // List items have no `enrichment_status`. Minutes in the item mean that the known status is out of date.
   if (hasMinutes(item)) delete known.enrichment_status;
-  const newer = { ...known, ...item, metadata: { ...known.metadata, ...item.metadata } };
-  return isSame(held, newer) ? held : newer;
-}
-
-function isSame(one: Recording, other: Recording): boolean {
-  const names = Object.keys({ ...one, ...other }) as (keyof Recording)[];
-  return names.every((name) => one[name] === other[name] || JSON.stringify(one[name]) === JSON.stringify(other[name]));
+  return withUnchanged(held, { ...known, ...item, metadata: { ...known.metadata, ...item.metadata } });
 }

@@ -6,7 +6,7 @@ const isParts = (value: unknown): value is Parts => typeof value === 'object' &&
 
 /** The value `now`, with the objects and lists of `before` wherever they are equal, so that guarded templates skip them. */
 export function withUnchanged<Value>(before: unknown, now: Value): Value {
-  if (!isParts(now) || !isParts(before) || Array.isArray(now) !== Array.isArray(before)) return now;
+  if (now === before || !isParts(now) || !isParts(before) || Array.isArray(now) !== Array.isArray(before)) return now;
   const names = Object.keys(now);
   let isSame = names.length === Object.keys(before).length;
   const parts: Parts = Array.isArray(now) ? [] as unknown as Parts : {};
