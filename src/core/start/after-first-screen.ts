@@ -7,7 +7,7 @@ import { readWithIdleTimeout } from '../../net/idle-read';
 import { installMediaTokens } from '../../net/session/media-token';
 import { restoreRawCapture } from '../../net/raw-capture';
 import { isEmbedded } from '../../shell';
-import { App, publish, whenDefined } from '../app';
+import { App, publish } from '../app';
 import { installBadges } from '../ui/badges';
 import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from '../text/format';
@@ -29,13 +29,6 @@ import { shareToken } from '../ui/share-token';
 import { installSheet } from '../ui/sheet';
 import { checkForUpdate } from './update-check';
 import '../styles/hover.css';
-
-declare module '../app' {
-  interface AppOperations {
-    /** Shows the welcome to a new user. */
-    showOnboarding(): void;
-  }
-}
 
 declare global {
   interface Window {
@@ -83,7 +76,7 @@ export function installLaterCore(): void {
   if (isEmbedded()) void fetchAhead(() => import('./version-badge')).then((badge) => badge?.showVersionBadge());
   setTimeout(() => void checkForUpdate(), UPDATE_CHECK_MS);
   void firstAnswers.then(askForTheRest);
-  if (loadTokens().access) setTimeout(() => void welcome(), WELCOME_MS);
+  if (loadTokens().access) setTimeout(welcome, WELCOME_MS);
 }
 
 function askForTheRest(): void {
@@ -92,7 +85,6 @@ function askForTheRest(): void {
 }
 
 /** Welcomes a new user, unless they are busy. `kx_onboarded` is read late, because the shell's backup may just have restored it. */
-async function welcome(): Promise<void> {
-  await whenDefined('showOnboarding');
+function welcome(): void {
   if (!loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay()) App.showOnboarding();
 }

@@ -14,6 +14,14 @@ import { installDoubleTap } from './double-tap';
 import { opener } from './opener';
 import { installToast } from './toast';
 
+declare module '../app' {
+  interface AppOperations {
+    showHelp(): void;
+    /** Shows the welcome to a new user. */
+    showOnboarding(): void;
+  }
+}
+
 export function installUi(): void {
   installDoubleTap();
   installToast();

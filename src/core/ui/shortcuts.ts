@@ -1,11 +1,5 @@
-import { App, whenDefined } from '../app';
+import { App } from '../app';
 import { isCovered, LAYER } from './overlay';
-
-declare module '../app' {
-  interface AppOperations {
-    showHelp(): void;
-  }
-}
 
 /** Runs an action on a key press, unless an overlay is open that would cover the result. */
 export function onShortcut(isMeant: (event: KeyboardEvent) => boolean, run: () => void): void {
@@ -20,5 +14,5 @@ const isTyping = ({ target }: Event) => Boolean((target as Element).closest?.('i
 
 /** "?" opens the help, unless it is typed into a field. */
 export function installShortcuts(): void {
-  onShortcut((event) => event.key === '?' && !isTyping(event), () => void whenDefined('showHelp').then(() => App.showHelp()));
+  onShortcut((event) => event.key === '?' && !isTyping(event), () => App.showHelp());
 }
