@@ -9,7 +9,6 @@ import { changeSubject, here, recordingHere } from '../places/place';
 import { toast } from '../ui/toast';
 import { viewOf } from '../places/views';
 import { withListItem } from './list-item';
-import { readRecording } from './read-recording';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 import { wellFormed } from './well-formed';
@@ -68,7 +67,7 @@ async function open(own: Opening): Promise<void> {
   const { id } = own;
   App.summaryMode = 'detail';
   makeOpen(id);
-  const failure = await readRecording(id).then(() => undefined, (error: ServiceError) => error);
+  const failure = await recordings.read(id).then(() => undefined, (error: ServiceError) => error);
   if (opening !== own) return;
   const refusal = failure instanceof ServiceError && failure.isRefusal ? failure : undefined;
   const isThere = App.activeRecord !== null;

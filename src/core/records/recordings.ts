@@ -1,3 +1,4 @@
+import { asText, FIRST_API, read, ServiceError } from '../../net';
 import { App } from '../app';
 import { emit } from '../events';
 import { lastingOf, withListItem } from './list-item';
@@ -5,8 +6,8 @@ import type { Recording } from './recording';
 import { withUnchanged } from './unchanged';
 import { wellFormed } from './well-formed';
 
-// The page's only copies of recordings. Replies of the service go through `put` or `putList`, accepted changes through
-// `amend`. Lists hold ids, so all of them show the same copies.
+// The page's only copies of recordings, which all screens show. Replies of the service go through `put` or `putList`, accepted
+// changes through `amend`. Lists hold ids.
 
 const held = new Map<string, Recording>();
 /** Recordings that were read in full, with the moment of the read, oldest first. */
@@ -42,6 +43,19 @@ export const recordings = {
 
   /** A unique, rising number. Take one before a request and pass it with the reply, so that later changes aren't undone. */
   moment: (): number => changes++,
+
+  /** Reads a recording from the service. */
+  async read(id: string): Promise<Recording> {
+    const moment = recordings.moment();
+    const recording = await read<Recording>(FIRST_API.record(id), { anew: true });
+    if (asText(recording.id) !== id) throw new ServiceError('', 0);
+    return recordings.put(recording, moment);
+  },
+
+  /** `read` for background work: a failure changes nothing. */
+  async refresh(id: string): Promise<void> {
+    await recordings.read(id).catch(() => undefined);
+  },
 
   /** Stores a full recording from the service. */
   put(recording: Recording, asked = changes): Recording {
