@@ -1,5 +1,6 @@
 import { withLoaderBar } from '../feedback/loader-bar';
-import { here, type Place } from '../places/place';
+import { here } from '../places/place';
+import { latest } from '../service-data/latest';
 import { toast } from './toast';
 
 /**
@@ -7,25 +8,13 @@ import { toast } from './toast';
  * none does if the user has navigated since.
  */
 export function opener<Args extends unknown[]>(load: () => Promise<(...args: Args) => void>): (...args: Args) => void {
-  let wish: { args: Args; from: Place } | undefined;
-  const taken = () => {
-    const last = wish!;
-    wish = undefined;
-    return last;
-  };
+  const calls = latest();
   return (...args) => {
-    const isComing = wish !== undefined;
-    wish = { args, from: here() };
-    if (isComing) return;
+    const isLast = calls.begin();
+    const from = here();
     withLoaderBar('正在打开', load()).then(
-      (open) => {
-        const last = taken();
-        if (last.from === here()) open(...last.args);
-      },
-      () => {
-        taken();
-        toast('网络不稳，请稍后再试');
-      },
+      (open) => isLast() && from === here() && open(...args),
+      () => isLast() && toast('网络不稳，请稍后再试'),
     );
   };
 }
