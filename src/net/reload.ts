@@ -1,12 +1,12 @@
 // Planned reloads (ended session, new version) wait while data exists only in the page's memory.
 
-const holders = new Set<symbol>();
+/** What blocks reloads at present; true for data that may exist only here until it is uploaded. */
+const holders = new Map<symbol, boolean>();
 let waiting: (() => void)[] = [];
 
-/** Blocks planned reloads until the returned function is called. */
-export function holdReload(reason: string): () => void {
+function hold(reason: string, isUnsent: boolean): () => void {
   const holder = Symbol(reason);
-  holders.add(holder);
+  holders.set(holder, isUnsent);
   return () => {
     if (!holders.delete(holder) || holders.size > 0) return;
     const due = waiting;
@@ -15,20 +15,14 @@ export function holdReload(reason: string): () => void {
   };
 }
 
-const unsent = new Set<() => void>();
+/** Blocks planned reloads until the returned function is called. */
+export const holdReload = (reason: string): (() => void) => hold(reason, false);
 
 /** `holdReload` for data that may exist only here until it is uploaded. */
-export function holdUnsent(reason: string): () => void {
-  const allowReload = holdReload(reason);
-  unsent.add(allowReload);
-  return () => {
-    unsent.delete(allowReload);
-    allowReload();
-  };
-}
+export const holdUnsent = (reason: string): (() => void) => hold(reason, true);
 
 /** True while data waits for its upload, which needs a signed-in user. */
-export const hasUnsent = (): boolean => unsent.size > 0;
+export const hasUnsent = (): boolean => [...holders.values()].includes(true);
 
 export function mayReload(): boolean {
   return holders.size === 0;
