@@ -27,7 +27,7 @@ async function bringBack(): Promise<void> {
   const [keys, texts] = await Promise.all([store.getAllKeys(), store.getAll()]);
   const copied = new Map(keys.map((key, place) => [key, texts[place]!]));
   const newer = Number(copied.get(COPIES)) > Number(loadItem(COPIES)) ? copied : undefined;
-  for (const key of new Set([...storedKeys().filter(isCopied), ...copied.keys(), ...(newer?.keys() ?? [])])) {
+  for (const key of new Set([...storedKeys().filter(isCopied), ...copied.keys()])) {
     if (newer && !changed.has(key)) saveItem(key, newer.get(key) ?? null);
     if (loadItem(key) !== (copied.get(key) ?? null)) changed.add(key);
   }

@@ -4,9 +4,7 @@ import { plugin } from '../shell';
 export const MIRROR_KEYS = [
   'kestro_dfp', 'kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user',
   'kestro_consent', 'kx_raw_capture', 'kx_onboarded',
-] as const;
-
-const mirrored: ReadonlySet<string> = new Set(MIRROR_KEYS);
+];
 
 /** Caches and queued telemetry: the largest entries, removed when storage is full. */
 const SPARE = ['kx_list_cache_v1', 'kx_active_cache_v1', 'od_ag_cache_v1', 'kx7.memCache.v1', 'kx_tel_queue_v1'];
@@ -30,7 +28,7 @@ export function saveItem(key: string, value: string | null): boolean {
     for (const spare of SPARE) saveItem(spare, null);
     return saveItem(key, value);
   }
-  if (mirrored.has(key)) backUp(key, value ?? '');
+  if (MIRROR_KEYS.includes(key)) backUp(key, value ?? '');
   return true;
 }
 

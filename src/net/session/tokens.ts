@@ -56,8 +56,7 @@ export const EARLY_REFRESH_SEC = 300;
 /** A new token can't be about to expire: if it seems so, this device's clock is ahead. */
 const onThisClock = (expiry: number, leastSec: number) => String(expiry > nowSec() + EARLY_REFRESH_SEC ? expiry : nowSec() + leastSec);
 
-export function saveTokens(reply: AuthReply | null | undefined): void {
-  if (!reply) return;
+export function saveTokens(reply: AuthReply): void {
   if (reply.access) {
     saveItem('kestro_auth_expired', null);
     saveItem('kestro_access', reply.access);
