@@ -28,10 +28,9 @@ test('an import belongs to the user who started it, even when another one is sig
   expect(await ownerOf('card, unheard of')).toBe('ben');
 });
 
-test('without notes, all imports are the present user’s; later ones without a note have an unknown owner', async () => {
+test('an import has an unknown owner when the notes were lost', async () => {
   signIn('ann');
-  expect(await noteListed(listed('old'))).toMatchObject({ old: { owner: 'ann' } });
-  expect(await noteListed(listed('old', 'new'))).toMatchObject({ old: { owner: 'ann' }, new: { owner: 'unknown' } });
+  expect(await noteListed(listed('old'))).toMatchObject({ old: { owner: 'unknown' } });
 });
 
 test('an import that is missing in one list keeps its owner', async () => {

@@ -59,19 +59,16 @@ const sourceOf = ({ sourceKind }: Listed): Source => (sourceKind === 'pen' ? 'ca
 
 /** Adds notes for newly listed imports, and returns all. An import that is missing in one list keeps its note, and so its owner. */
 export async function noteListed(items: Listed[]): Promise<Notes> {
-  const isFirstList = loadItem(KEY) === null;
   const before = storedNotes();
-  const added = items.filter(({ id }) => id && !before[id]);
-  if (added.length === 0 && !isFirstList) return before;
+  const added = items.filter(({ id }) => !before[id]);
+  if (added.length === 0) return before;
   const files = added.some((item) => sourceOf(item) === 'card') ? await cardFiles() : undefined;
   const known = storedNotes();
   const listed = new Set(items.map(({ id }) => id));
   const unlisted = Object.keys(known).filter((name) => !listed.has(name) && !SOURCES.includes(name));
   for (const name of unlisted.slice(0, -MAX_UNLISTED)) delete known[name];
-  // After an update from an earlier version, which made no notes, all imports are the present user's.
-  const owner = isFirstList ? recordingOwner() : UNKNOWN;
   for (const item of added) {
-    known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner, generateSummary: true };
+    known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner: UNKNOWN, generateSummary: true };
   }
   saveJson(KEY, known);
   return known;
