@@ -100,22 +100,27 @@ function discard(sources: (File | StagedFile)[]): void {
   }
 }
 
-/** Shows the shell's staged files. Returns their number when all of them are in the list already, else 0. */
-export function addStaged(items: StagedFile[]): number {
-  const stagedIds = preflight.files.map(({ source }) => isStaged(source) && source.id);
-  const known = new Set([...settled, ...importTasks().map(({ nativeId }) => nativeId), ...stagedIds]);
-  const fresh = items.filter(({ id }) => id && !known.has(id));
+/** The ids of the shell's files that are shown for confirmation or have been confirmed. */
+const shownIds = () =>
+  new Set([...preflight.files.map(({ source }) => isStaged(source) && source.id), ...importTasks().map(({ nativeId }) => nativeId)]);
+
+/** Shows the shell's staged files. */
+export function addStaged(items: StagedFile[]): void {
+  const shown = shownIds();
+  const fresh = items.filter(({ id }) => !settled.has(id) && !shown.has(id));
   if (fresh.length) addFiles(fresh);
-  return fresh.length ? 0 : items.length;
 }
 
 export async function pickInShell(): Promise<void> {
+  // The shell lists a chosen file before the choice ends: only one from before the choice is a double.
+  const shown = shownIds();
   try {
     const { items, rejected } = await pickFiles();
     // The user has chosen files again that were removed before.
     for (const { id } of items) settled.delete(id);
-    const doubles = addStaged(items);
+    addStaged(items);
     const messages: string[] = [];
+    const doubles = items.every(({ id }) => shown.has(id)) ? items.length : 0;
     if (doubles) messages.push(doubles === 1 ? '该文件已在导入列表中' : `这些文件已在导入列表中（${doubles} 个）`);
     if (rejected.length) messages.push(`已跳过 ${rejected.length} 个无法读取的文件`);
     messages.forEach((message, index) => setTimeout(toast, index * TOAST_MS, message));

@@ -21,7 +21,10 @@ const SYNC_MS = 2000;
 const call = <Result>(label: string, asked: Promise<Result>, ms = CALL_MS): Promise<Result> => within(ms, asked, `${label}超时`);
 
 /** All of the shell's imports, of any user. */
-const listedImports = async () => identified((await call('读取导入任务', injected.ask('listImportTasks')))?.items);
+async function listedImports(): Promise<NativeImportItem[]> {
+  const { items } = (await call('读取导入任务', injected.ask('listImportTasks'))) ?? {};
+  return identified(items, { texts: ['name', 'clientRef'], numbers: ['size', 'createdAt', 'progress'] });
+}
 
 /** The shell can't renew the token of a background upload. */
 const freshToken = () => KestroAuth.freshAccess().catch(() => '');
@@ -29,7 +32,7 @@ const freshToken = () => KestroAuth.freshAccess().catch(() => '');
 export async function pickFiles(): Promise<{ items: StagedFile[]; rejected: unknown[] }> {
   noteOrder('picker');
   const { items, rejected = [] } = (await call('选择并暂存文件', injected.ask('pickImportFiles'), PICK_MS)) ?? {};
-  return { items: identified(items), rejected };
+  return { items: identified(items, { texts: ['name'], numbers: ['size', 'createdAt'] }), rejected };
 }
 
 export const cancelInShell = (id: string, label = '取消导入') => call(label, injected.ask('cancelImportTask', id));
@@ -175,7 +178,7 @@ function applyItem(
     nativeId: item.id,
     state,
     recId,
-    pct: state === 'done' ? 100 : Math.max(0, Math.min(100, Number(item.progress) || 0)),
+    pct: state === 'done' ? 100 : Math.max(0, Math.min(100, item.progress ?? 0)),
     retryable: item.retryable !== false,
     errorCategory: item.errorCategory ?? '',
     sourceKind: item.sourceKind || task.sourceKind,
