@@ -22,6 +22,23 @@ test('during a long transfer, finished files are marked as synced', async () => 
   expect(unsynced(card()).map(({ name }) => name)).toEqual(['b']);
 });
 
+test('a transfer ends with the new list of files: until then, nothing is offered or fetched again', async () => {
+  const idle = () => undefined;
+  const file = (synced: boolean) => ({ name: 'a', size: 1, durationMs: 1, synced });
+  let list = (_: { items: object[] }) => {};
+  const penList = vi.fn(() => new Promise((resolve) => (list = resolve)));
+  const penSync = () => ({ started: ['a'] });
+  window.KestroNative = { penScan: idle, penStatus: () => ({}), penSync, penList } as unknown as InjectedBridge;
+  localStorage.setItem('kestro_access', 'token');
+  changeCard({ state: 'ready', syncing: false, entries: [file(false)] });
+  const fetched = fetchFiles();
+  await vi.waitFor(() => expect(penList).toHaveBeenCalled());
+  expect(card().syncing).toBe(true);
+  list({ items: [file(true)] });
+  await fetched;
+  expect([card().syncing, unsynced(card())]).toEqual([false, []]);
+});
+
 test('"sync now" leaves the files of the previous user on the card', async () => {
   const ordered: string[][] = [];
   const idle = () => undefined;

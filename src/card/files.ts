@@ -21,7 +21,7 @@ export async function readFiles(): Promise<boolean> {
   try {
     const { items, skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
     // A card may list a file twice.
-    const entries = eachOnce(listOf(items), ({ name }) => name);
+    const entries = eachOnce(listOf(items, { texts: ['name'], numbers: ['size', 'durationMs'] }), ({ name }) => name);
     // The user has disconnected or forgotten the card during the call.
     if (card().manualDisconnect || (paired && !card().paired)) return false;
     const address = card().paired?.address;
@@ -68,8 +68,9 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   const { address } = card().paired ?? {};
   if (left.length < others.length || settings.belongsToOther(address)) settings.claimCard(address, left);
   const progress = { syncing: true, syncTotalCount: names.length, syncDone: 0 };
-  changeCard({ ...progress, paneCovered: true, error: '', ignoreStaleError: true });
+  changeCard({ ...progress, filesRead: false, paneCovered: true, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
+  let error = '';
   try {
     const { started = [], failed = [] } = (await untilStalled(async () => {
       const owner = recordingOwner();
@@ -79,12 +80,14 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
       noteOrder('card', names);
       return injected.ask('penSync', names, ...importArguments(token));
     })) ?? {};
-    changeCard({ syncing: false, syncingName: '', ...(failed.length > 0 && { error: failureText(failed[0]!.message) }) });
+    if (failed.length > 0) error = failureText(failed[0]!.message);
     track('sync_done', { started: started.length, failed: failed.length });
-    void readFiles();
-  } catch (error) {
-    changeCard({ syncing: false, syncingName: '', error: failureText(messageOf(error)) });
+  } catch (failure) {
+    error = failureText(messageOf(failure));
   }
+  // The transfer ends with a new list: by the old one, the same files would be offered and fetched again.
+  if (card().state === 'ready') await readFiles();
+  changeCard({ syncing: false, syncingName: '', ...(error && { error }) });
 }
 
 /** Rejects when the transfer makes no progress. A fixed time limit would end long ones: a night's recordings take hours. */
