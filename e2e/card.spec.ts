@@ -206,6 +206,27 @@ test('a search tells that the permission, Bluetooth or the card is missing', asy
   await expect(page.getByText('卡片没开机？还是不在身边？')).toBeVisible();
 });
 
+test('a card is found by a shell that answers only at the end of the search, and its recording arrives without a hand-over', async ({
+  page, person, site,
+}) => {
+  await person.openInShell();
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { penScan } = shell;
+    shell.penScan = (ms) => {
+      penScan!(ms);
+      return new Promise(() => undefined);
+    };
+    delete shell.penRequestPermission;
+    delete shell.penStandby;
+  });
+  await pair(page);
+  await page.evaluate(() => window.localCard.press());
+  await expect.poll(async () => (await state(page)).realtimeName).toBeTruthy();
+  await page.evaluate(() => window.localCard.release());
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test('a card can be chosen again after the user has left the first attempt to connect', async ({ page, person }) => {
   await person.openInShell();
   await world(page, { connectMs: 60_000 });

@@ -1,6 +1,6 @@
 import { beginningOf, kxConfirmDialog, toast } from '../core';
 import { injected } from '../shell';
-import { command } from './bridge';
+import { ask, command, dropLink } from './bridge';
 import { readFiles } from './files';
 import { connect, dropAttempt, leavePairing } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
@@ -17,7 +17,7 @@ export async function disconnect(): Promise<void> {
   stopReconnect();
   changeCard({ manualDisconnect: true, reconnectGaveUp: false, state: 'disconnected', entries: [] });
   track('manual_disconnect');
-  await command('断开连接', 'penDisconnect').catch(() => undefined);
+  await dropLink();
 }
 
 export function reconnect(): void {
@@ -59,9 +59,9 @@ export function askToForget(): void {
 /** Disconnects first: a connection attempt still under way would pair the card again. */
 async function forget(): Promise<void> {
   stopReconnect();
-  await command('断开连接', 'penDisconnect').catch(() => undefined);
+  await dropLink();
   try {
-    await command('解除绑定', 'penForget');
+    await command(ask('解除绑定', 'penForget'));
   } catch {
     return toast('没有解除绑定，请稍后再试');
   }
@@ -80,7 +80,7 @@ export async function rename(text: string): Promise<void> {
   const name = beginningOf(text.trim(), MAX_NAME_LENGTH).trim();
   const { paired } = card();
   if (!paired || !name || name === paired.name) return;
-  await command('重命名', 'penRename', name);
+  await command(ask('重命名', 'penRename', name));
   changeCard({ paired: { ...paired, name } });
   track('rename');
 }

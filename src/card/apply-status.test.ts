@@ -38,7 +38,7 @@ describe('the connection to the card', () => {
 test('a search for cards ends with the shell’s search, not because of an older status', () => {
   const reply = { state: 'disconnected', error: '系统蓝牙未开启', paired: null } as const;
   const search = { scanPhase: 'searching', connecting: 'A' } as const;
-  expect(apply({ ...search, scanStarting: true }, reply).state).toMatchObject({ scanPhase: 'searching', error: '', btOff: false });
+  expect(apply({ ...search, suppressDevices: true }, reply).state).toMatchObject({ scanPhase: 'searching', error: '', btOff: false });
   // A card that the user has chosen during the search is still being connected.
   expect(apply(search, reply).state).toMatchObject({ scanPhase: 'paused', error: '系统蓝牙未开启', btOff: true, connecting: 'A' });
   expect(apply({ ignoreStaleError: true }, reply).state).toMatchObject({ error: '', btOff: false });

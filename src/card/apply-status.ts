@@ -21,8 +21,6 @@ export type Effect =
 /** The shell's ledger names the import of a stream only seconds after the stream has ended. */
 const LEDGER_EVERY_MS = 5000;
 
-const number = (value: unknown) => Number(value) || 0;
-
 /** Works out the new state from the shell's status, and the effects to run, in order. */
 export function applyStatus(before: CardState, reply: PenStatus, now: number): { state: CardState; effects: Effect[] } {
   const state = { ...before };
@@ -48,8 +46,9 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
     effects.push('start-reconnect');
   }
 
-  // Until the search has begun, the shell still reports the state before it.
-  if (!before.scanStarting) {
+  // Until the requested search has begun, the shell still reports the state before it.
+  if (state.state === 'scanning' && state.scanPhase) state.suppressDevices = false;
+  if (!state.suppressDevices || !state.scanPhase) {
     if (state.state === 'disconnected' && (state.scanPhase === 'searching' || state.scanPhase === 'hinting')) state.scanPhase = 'paused';
     if (!before.ignoreStaleError) {
       state.error = reply.error || state.error;
@@ -58,11 +57,11 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   }
 
   state.syncingName = reply.syncingName ?? '';
-  for (const field of ['syncReceived', 'syncTotal', 'syncDone', 'syncTotalCount'] as const) state[field] = number(reply[field]);
+  for (const field of ['syncReceived', 'syncTotal', 'syncDone', 'syncTotalCount'] as const) state[field] = reply[field] ?? 0;
 
   state.realtimeName = reply.realtimeName ?? '';
   // The length of an ended stream stays on screen.
-  state.realtimeReceived = number(reply.realtimeReceived) || (state.realtimeName ? 0 : before.realtimeReceived);
+  state.realtimeReceived = reply.realtimeReceived || (state.realtimeName ? 0 : before.realtimeReceived);
   const otherStream = state.realtimeName !== before.realtimeName;
   if (before.realtimeName && otherStream) effects.push('end-live', 'read-ledger');
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
@@ -82,22 +81,22 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   if (ready && Math.abs(now - before.notesReadAt) > LEDGER_EVERY_MS && !effects.includes('read-ledger')) effects.push('read-ledger');
 
   state.interruptedName = reply.interruptedName ?? '';
-  state.interruptedBytes = number(reply.interruptedBytes);
-  if (typeof reply.skippedRecording === 'number') state.skippedRecording = reply.skippedRecording;
+  state.interruptedBytes = reply.interruptedBytes ?? 0;
+  state.skippedRecording = reply.skippedRecording ?? before.skippedRecording;
   // A recording without a stream has ended: its file can be fetched.
   if (ready && !before.realtimeName && state.skippedRecording < before.skippedRecording) effects.push('read-files');
   if (ready) effects.push('hand-over');
 
   // A card without a signal strength counts as the farthest.
-  const strength = ({ rssi }: { rssi?: number }) => number(rssi) || -999;
+  const strength = ({ rssi }: { rssi?: number }) => rssi || -999;
   const nearest = [...(reply.devices ?? [])].sort((one, other) => strength(other) - strength(one));
   // A search may list a card several times.
-  state.devices = before.suppressDevices ? [] : eachOnce(nearest, ({ address }) => address);
+  state.devices = state.suppressDevices ? [] : eachOnce(nearest, ({ address }) => address);
   state.paired = reply.paired?.address ? reply.paired : null;
   if (state.paired && state.paired.address !== before.paired?.address) effects.push('paired');
 
-  state.battery = reply.supportsBattery === true ? number(reply.battery) : null;
-  state.storage = reply.supportsStorage === true ? { free: number(reply.storageFree), total: number(reply.storageTotal) } : null;
+  state.battery = reply.supportsBattery === true ? (reply.battery ?? 0) : null;
+  state.storage = reply.supportsStorage === true ? { free: reply.storageFree ?? 0, total: reply.storageTotal ?? 0 } : null;
   state.firmware = reply.supportsFirmwareVersion === true ? (reply.firmware ?? '') : null;
   state.serialNumber = reply.supportsSerialNumber === true ? (reply.serialNumber ?? '') : null;
   return { state, effects };

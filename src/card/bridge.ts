@@ -1,4 +1,4 @@
-import { apiBase, KestroAuth, loadTokens, within } from '../net';
+import { apiBase, inForm, KestroAuth, listOf, loadTokens, within } from '../net';
 import { injected, type InjectedBridge, type PenStatus } from '../shell';
 
 type CardOperation = Extract<keyof InjectedBridge, `pen${string}`>;
@@ -15,25 +15,45 @@ export const ask = <Name extends CardOperation>(label: string, name: Name, ...ar
   within(ANSWER_MS, injected.ask(name, ...args), `${label}超时`);
 
 let running = 0;
-let done = 0;
+let changes = 0;
 
-/** The same for a command that changes the card's state: `askStatus` drops answers from before its end. */
-export async function command<Name extends CardOperation>(label: string, name: Name, ...args: Arguments<Name>): Promise<void> {
+/** Makes `askStatus` drop an answer that was requested before this moment. */
+export const outdateStatus = (): void => void (changes += 1);
+
+/** Waits for a command that changes the card's state. `askStatus` drops all answers until its end. */
+export async function command(asked: Promise<unknown>): Promise<void> {
   running += 1;
   try {
-    await ask(label, name, ...args);
+    await asked;
   } finally {
     running -= 1;
-    done += 1;
+    outdateStatus();
   }
 }
 
-/** The card's status; undefined when a command was carried out during the call, for the answer may be outdated. */
+const DISCONNECT_MS = 3000;
+
+/** Disconnects the card, or ends an attempt to connect it. Limited, for a shell without a connection may never answer. */
+export const dropLink = (): Promise<void> => command(within(DISCONNECT_MS, injected.ask('penDisconnect'))).catch(() => undefined);
+
+/** The card's status; undefined when it may be outdated. */
 export async function askStatus(): Promise<PenStatus | undefined> {
-  const before = done;
+  const before = changes;
   const reply = await ask('读取状态', 'penStatus').catch(() => undefined);
-  return running === 0 && done === before ? reply : undefined;
+  return reply && running === 0 && changes === before ? corrected(reply) : undefined;
 }
+
+const corrected = (reply: PenStatus): PenStatus => ({
+  ...inForm(reply, {
+    texts: ['error', 'syncingName', 'realtimeName', 'interruptedName', 'firmware', 'serialNumber'],
+    numbers: [
+      'syncReceived', 'syncTotal', 'syncDone', 'syncTotalCount', 'realtimeReceived', 'interruptedBytes', 'skippedRecording',
+      'battery', 'storageFree', 'storageTotal',
+    ],
+  }),
+  devices: listOf(reply.devices, { texts: ['address', 'name'], numbers: ['rssi'] }),
+  paired: reply.paired && inForm(reply.paired, { texts: ['address', 'name'], numbers: ['lastConnectedAt'] }),
+});
 
 const RENEWAL_PAUSE_MS = 30_000;
 let refusedAt = -Infinity;

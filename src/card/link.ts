@@ -71,7 +71,11 @@ const EFFECTS: { [name in Effect]: () => void } = {
   disconnected: () => track('disconnected', { manual: card().manualDisconnect }),
   'start-reconnect': startReconnect,
   'stop-reconnect': stopReconnect,
-  'end-live': live.end,
+  'end-live'() {
+    live.end();
+    // A shell that can't import streams leaves the recording on the card.
+    if (!injected.has('penStandby')) void readFiles();
+  },
   'read-ledger': () => void readLedger(),
   'read-files': () => void readFiles(),
   // Another user may have signed in since the list was read.

@@ -1,5 +1,5 @@
 import { injected } from '../shell';
-import { ask, command, knowsCards } from './bridge';
+import { ask, dropLink, knowsCards, outdateStatus } from './bridge';
 import { readFiles } from './files';
 import { settings } from './settings';
 import { card, changeCard } from './state';
@@ -17,23 +17,27 @@ export async function search(): Promise<void> {
   const isFree = dropAttempt();
   injected.tell('penStopScan');
   changeCard({
-    state: 'scanning', scanPhase: 'searching', scanStarting: true, devices: [], suppressDevices: false,
+    state: 'scanning', scanPhase: 'searching', devices: [], suppressDevices: true,
     error: '', btOff: false, ignoreStaleError: false, connectFailed: '', justConnected: false,
   });
   after(HINT_MS, 'hint', () => card().scanPhase === 'searching' && changeCard({ scanPhase: 'hinting' }));
   const mine = (searches += 1);
   try {
     await isFree;
-    const { granted } = (await ask('申请蓝牙权限', 'penRequestPermission')) ?? {};
-    if (mine !== searches) return;
-    if (!granted) throw new Error('需要蓝牙权限');
-    await command('开始查找', 'penScan', SEARCH_MS);
-    if (mine === searches) changeCard({ scanStarting: false });
+    if (injected.has('penRequestPermission')) {
+      const { granted } = (await ask('申请蓝牙权限', 'penRequestPermission')) ?? {};
+      if (mine !== searches) return;
+      if (!granted) throw new Error('需要蓝牙权限');
+    }
+    await ask('开始查找', 'penScan', SEARCH_MS);
+    outdateStatus();
+    if (mine === searches) changeCard({ suppressDevices: false });
     else if (!card().scanPhase) injected.tell('penStopScan');
   } catch (error) {
-    if (mine !== searches) return;
+    // Some shells answer only at the end of the search: the status has reported its beginning.
+    if (mine !== searches || !card().suppressDevices) return;
     stop('hint');
-    changeCard({ state: 'disconnected', scanPhase: 'paused', scanStarting: false, error: (error as Error).message });
+    changeCard({ state: 'disconnected', scanPhase: 'paused', suppressDevices: false, error: (error as Error).message });
   }
 }
 
@@ -67,7 +71,7 @@ export async function dropAttempt(): Promise<void> {
   stop('hint', 'connect', 'hold');
   if (!card().connecting) return;
   changeCard({ connecting: '' });
-  await command('断开连接', 'penDisconnect').catch(() => undefined);
+  await dropLink();
 }
 
 /** Shows for a moment that the card is connected, and reads its files. */
@@ -83,5 +87,5 @@ export function leavePairing(): void {
   searches += 1;
   stop('hint', 'hold');
   if (card().state === 'scanning' && !card().connecting) injected.tell('penStopScan');
-  changeCard({ scanPhase: '', scanStarting: false, justConnected: false, connectFailed: '' });
+  changeCard({ scanPhase: '', justConnected: false, connectFailed: '' });
 }

@@ -33,10 +33,11 @@ export interface CardState {
 
   /** The phase of the user's search; "" for none. */
   scanPhase: '' | 'searching' | 'hinting' | 'paused';
-  /** The shell hasn't begun the requested search: the permission dialog may be open. */
-  scanStarting: boolean;
   devices: PenDevice[];
-  /** Hides the results of earlier searches after a card was forgotten. */
+  /**
+   * The shell still reports an earlier search: the card was forgotten, or the shell hasn't begun the requested search, perhaps
+   * because the permission dialog is open.
+   */
   suppressDevices: boolean;
   /** The address of the card that is being connected, and of the one whose connection has failed. */
   connecting: string;
@@ -53,7 +54,7 @@ export interface CardState {
   manualDisconnect: boolean;
 
   entries: PenEntry[];
-  /** The list of files was read since the card was connected. */
+  /** The list of files was read since the card was connected, and since the last transfer. */
   filesRead: boolean;
   /** The number of running recordings, which aren't in the list of files yet. */
   skippedRecording: number;
@@ -101,7 +102,7 @@ export const NO_LIVE_TEXT = {
 export const initialState = (): CardState => ({
   state: 'idle', error: '', ignoreStaleError: false, btOff: false,
   paired: null, battery: null, storage: null, firmware: null, serialNumber: null,
-  scanPhase: '', scanStarting: false, devices: [], suppressDevices: false,
+  scanPhase: '', devices: [], suppressDevices: false,
   connecting: '', connectFailed: '', justConnected: false, showGuide: false,
   reconnecting: false, reconnectStep: 0, reconnectGaveUp: false, bootReconnectTried: false, manualDisconnect: false,
   entries: [], filesRead: false, skippedRecording: 0,
