@@ -1,6 +1,6 @@
 import { API, dataOwner, read } from '../../net';
 import { create } from '../../net/create';
-import { archiveSession, isNewlySaved } from './archive';
+import { archiveSession } from './archive';
 import {
   forgetTalk, holdTalk, isTalkHeld, keptTalks, releaseTalk, storeTalk, waitForOwnTalks, type KeptTalk, type OwnTalk,
 } from './kept-talks';
@@ -23,7 +23,7 @@ export async function saveTalk(talk: OwnTalk, draft: SessionDraft, say?: (messag
   // Another window may be saving the talk after a failure here.
   if (!isTalkHeld(talk.id)) await holdTalk(talk.id);
   try {
-    const recordId = await archiveSession(await sendTalk(talk, draft), say);
+    const recordId = await sendAndArchive(talk, draft, say);
     if (recordId) forgetTalk(talk);
     return recordId;
   } finally {
@@ -31,7 +31,7 @@ export async function saveTalk(talk: OwnTalk, draft: SessionDraft, say?: (messag
   }
 }
 
-async function sendTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSession> {
+async function sendAndArchive(talk: OwnTalk, draft: SessionDraft, say?: (message: string) => void): Promise<string | undefined> {
   const kept = { ...keptTalks().find(({ id }) => id === talk.id), ...talk, draft };
   if (talk.owner !== dataOwner()) {
     storeTalk(kept);
@@ -42,9 +42,8 @@ async function sendTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSe
   talk.sent = true;
   storeTalk({ ...kept, sent: true });
   const session = earlier ?? sessionOf({ ...draft, ...(await create<TranslateSession>(API.translateSessions, draft)) });
-  if (!earlier) isNewlySaved.add(session);
   storeTalk({ ...kept, sent: true, session: session.id });
-  return session;
+  return archiveSession(session, say, !earlier);
 }
 
 /** The source texts alone: translations may have been added since. */

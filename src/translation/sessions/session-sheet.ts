@@ -3,7 +3,7 @@ import { activeView, fmtDur, fmtWhen, openRecord, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { API, read, send, type ServiceError } from '../../net';
 import { openText } from '../text/open';
-import { archiveSession, forgetArchive } from './archive';
+import { archiveSession } from './archive';
 import type { TranslateSession } from './session';
 
 export interface SessionEvents {
@@ -47,6 +47,5 @@ async function openArchived(session: TranslateSession, recordId: string, events:
   if (await openRecord(recordId)) return;
   const isGone = await read(API.record(recordId)).then(() => false, ({ code }: ServiceError) => code === 'NOT_FOUND');
   if (!isGone || activeView() !== from) return;
-  forgetArchive(session);
-  openSession(session, events);
+  openSession({ ...session, archived: false }, events);
 }
