@@ -42,13 +42,9 @@ export const talkConfig: TalkConfig = load();
 function load(): TalkConfig {
   const config = { ...DEFAULTS, ...loadJson<Partial<TalkConfig>>(KEY) };
   // Earlier versions had other modes of archiving.
-  let migrated = false;
-  for (const field of ['archiveConv', 'archiveListen'] as const) {
-    if (!config[field] || config[field] === 'auto') continue;
-    config[field] = 'auto';
-    migrated = true;
-  }
-  if (migrated) saveJson(KEY, config);
+  const earlier = (['archiveConv', 'archiveListen'] as const).filter((field) => config[field] && config[field] !== 'auto');
+  for (const field of earlier) config[field] = 'auto';
+  if (earlier.length > 0) saveJson(KEY, config);
   return config;
 }
 
