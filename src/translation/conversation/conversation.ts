@@ -138,7 +138,7 @@ export class Conversation implements SpokenTalk {
   draft(): SessionDraft {
     return spokenDraft({
       kind: 'conversation',
-      lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
+      lang_pair: this.turns.at(-1)?.languagePair,
       duration_sec: Math.round(this.microphone.seconds),
       // Half a translation may say the opposite. A turn that is stored without one is translated later.
       segments: this.turnsOfNote.map(({ dir, text: { src, dst }, complete, t0 }) => ({ dir, src, dst: complete ? dst : '', t0, t1: t0 })),

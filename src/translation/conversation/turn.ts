@@ -24,6 +24,8 @@ const SLOW_WORDS_MS = 10_000;
  */
 export class Turn {
   readonly languages: { from: string; to: string };
+  /** The user's language and the other person's. They may choose others for the next turn, or the next conversation. */
+  readonly languagePair = `${talkConfig.langMe}:${talkConfig.langThem}`;
   /** When the connection was lost; 0 while there is one, or none is needed. */
   offlineSince = Date.now();
   /** False until the first audio comes. */

@@ -99,13 +99,14 @@ export class Lecture implements SpokenTalk {
 
   draft(): SessionDraft {
     const cards = [...this.cards];
+    const { languages: { from, to }, unheard } = this.interpreter;
     const { src, dst } = this.live;
     // A text that is stored without a translation is translated later.
     const live = { src, dst: src ? '' : dst };
-    if (src || dst || this.interpreter.unheard.length > 0) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
+    if (src || dst || unheard.length > 0) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
     return spokenDraft({
       kind: 'listen',
-      lang_pair: `${talkConfig.listenSrc}:${talkConfig.listenDst}`,
+      lang_pair: `${from}:${to}`,
       duration_sec: Math.round(this.seconds),
       segments: cards.map(({ pairs, t0 }) => ({ ...whole(pairs), t0: Math.round(t0), t1: Math.round(t0) })),
     });

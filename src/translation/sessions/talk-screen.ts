@@ -1,6 +1,6 @@
 import { nothing, render } from 'lit-html';
 import { navigateBack, navigateTo, toast, type Visit } from '../../core';
-import { holdReload, whenUserLeaves } from '../../net';
+import { holdReload, userSignal } from '../../net';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import { showEnd, type EndTexts } from './end-screen';
 import { forgetTalk, ownTalk, releaseTalk, updateStoredTalk } from './kept-talks';
@@ -34,10 +34,6 @@ export const ENDING = '正在整理最后几句…';
 
 type TalkClass<Talk> = new (changed: () => void, signal: AbortSignal) => Talk;
 
-/** Ends each talk whose last texts haven't come. */
-const unfinished = new Set<() => void>();
-whenUserLeaves(() => unfinished.forEach((end) => end()));
-
 /** A talk on its screen. Its text is stored as it grows, and saved however the screen is left. */
 export class TalkScreen<Talk extends SpokenTalk> {
   readonly talk: Talk;
@@ -53,8 +49,6 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private kept = 0;
   /** The text has changed since the last copy. */
   private hasNews = false;
-  /** As they were at the end: the user may choose other languages during the wait. */
-  private languages: Pick<SessionDraft, 'lang_pair'> = {};
 
   constructor(private readonly visit: Visit, Kind: TalkClass<Talk>, private readonly draw: () => void) {
     this.talk = new Kind(this.changed, this.signal);
@@ -63,7 +57,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
       // Otherwise the next talk would begin with the view of this one.
       render(nothing, visit.view);
     }, { once: true });
-    unfinished.add(this.endAtOnce);
+    userSignal().addEventListener('abort', this.endAtOnce, { signal: this.signal });
     const timer = setInterval(() => void this.copy(), COPY_MS);
     this.signal.addEventListener('abort', () => clearInterval(timer), { once: true });
     addEventListener('pagehide', () => void this.copy(), { signal: this.signal });
@@ -96,14 +90,10 @@ export class TalkScreen<Talk extends SpokenTalk> {
     if (!this.signal.aborted && !this.visit.signal.aborted) this.draw();
   };
 
-  private draftNow(): SessionDraft {
-    return { ...this.talk.draft(), ...this.languages };
-  }
-
   /** Stores text and unheard audio. True when there is unheard audio. */
   private async copy(): Promise<boolean> {
     const speech = this.talk.unheardSpeech();
-    if (speech.length > 0 || this.hasNews) updateStoredTalk(this.own, this.draftNow());
+    if (speech.length > 0 || this.hasNews) updateStoredTalk(this.own, this.talk.draft());
     this.hasNews = false;
     return this.unheard.keep(speech).then(() => speech.length > 0, () => false);
   }
@@ -140,7 +130,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private async leave(): Promise<void> {
     if (this.signal.aborted || this.isEnding) return;
     // The page may be closed before the last texts have come.
-    updateStoredTalk(this.own, this.draftNow());
+    updateStoredTalk(this.own, this.talk.draft());
     const draft = await this.lastWords();
     if (draft) await saveQuietly(this.own, draft);
   }
@@ -148,7 +138,6 @@ export class TalkScreen<Talk extends SpokenTalk> {
   /** The whole talk. Undefined when its last audio couldn't be sent: it is stored, and saved later by `saveLostTalks`. */
   private async lastWords(): Promise<SessionDraft | undefined> {
     this.isEnding = true;
-    this.languages = { lang_pair: this.talk.draft().lang_pair };
     this.paint();
     const releases = [holdReload('last words'), holdKeepAlive(AFTERWARDS)];
     const timer = setTimeout(() => {
@@ -160,9 +149,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
     await Promise.race([this.talk.end(), hurried]);
     clearTimeout(timer);
     clearTimeout(longest);
-    unfinished.delete(this.endAtOnce);
     const isOwedWords = await this.copy();
-    const draft = this.draftNow();
+    const draft = this.talk.draft();
     this.scope.abort();
     for (const release of releases) release();
     if (isOwedWords) releaseTalk(this.own.id);
