@@ -85,7 +85,7 @@ export function openPhoto(): void {
     key.textContent = '翻译中…';
     try {
       const dst = await translateText(text, textPair.sl, textPair.tl, { signal });
-      Object.assign(line, { src: text, dst, translation_error: false });
+      Object.assign(line, { src: text, dst });
       key.textContent = '重新翻译';
       paint();
       toast('已重新翻译');

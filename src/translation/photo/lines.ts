@@ -9,7 +9,6 @@ export interface PhotoLine {
   src: string;
   /** Empty after a failed translation. */
   dst: string;
-  translation_error: boolean;
 }
 
 const SAVED_LINES = 40;
@@ -20,18 +19,16 @@ export async function translatePicture(picture: string, signal: AbortSignal): Pr
   const body = { image_b64: picture.slice(picture.indexOf(',') + 1), source_lang: sl, target_lang: tl, mode: 'ocr_only' };
   const { items } = await send<{ items?: { src?: string }[] }>('POST', API.translatePhoto, body, { signal });
   const sources = listOf(items, { texts: ['src'] }).flatMap(({ src }) => src?.trim() || []);
-  return Promise.all(sources.map(async (src) => {
-    const dst = await translateText(src, sl, tl, { signal }).catch(() => '');
-    return { src, dst, translation_error: !dst };
-  }));
+  return Promise.all(sources.map(async (src) => ({ src, dst: await translateText(src, sl, tl, { signal }).catch(() => '') })));
 }
 
 /** Adds a picture to the saved translations, if all its lines are translated. */
 export function savePicture(lines: PhotoLine[]): void {
-  if (lines.length === 0 || lines.some(({ translation_error }) => translation_error)) return;
+  if (lines.length === 0 || lines.some(({ dst }) => !dst)) return;
   const { sl, tl } = textPair;
   const title = `📷 ${beginningOf(lines[0]!.dst, 26)}`;
-  const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title, segments: lines.slice(0, SAVED_LINES) };
+  const segments = lines.slice(0, SAVED_LINES).map((line) => ({ ...line, translation_error: false }));
+  const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title, segments };
   // A failure is silent: only the list of saved translations lacks the picture.
   create(API.translateSessions, session).catch(() => undefined);
 }

@@ -24,7 +24,6 @@ export interface TranslateSegment {
   t1?: number;
   /** The speaker of a conversation. */
   dir?: 'me' | 'them';
-  translation_error?: boolean;
 }
 
 export type SessionDraft = Omit<TranslateSession, 'id' | 'created_at' | 'archived' | 'record_id'>;
