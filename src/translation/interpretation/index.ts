@@ -114,10 +114,6 @@ class Interpretation {
   private close(): void {
     this.target = '';
     void this.interpreter?.finish(0, 0);
-    this.stop();
-  }
-
-  private stop(): void {
     this.stream.abort();
     this.interpreter = undefined;
   }
@@ -128,8 +124,7 @@ class Interpretation {
   }
 
   private giveUp(): void {
-    this.stop();
-    this.target = '';
+    this.close();
     this.clear();
     this.paint();
     toast('同传暂不可用，已恢复纯转写');

@@ -26,10 +26,7 @@ export interface KeptTalk extends OwnTalk {
   session?: string;
 }
 
-export function keptTalks(): KeptTalk[] {
-  const kept = loadJson<unknown>(UNSAVED);
-  return Array.isArray(kept) ? kept : [];
-}
+export const keptTalks = () => loadJson<KeptTalk[]>(UNSAVED) ?? [];
 
 const othersThan = (id: string) => keptTalks().filter((talk) => talk.id !== id);
 

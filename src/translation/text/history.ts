@@ -22,8 +22,7 @@ export const textHistory = () => items.slice(0, STORED);
 /** Shows the stored list at once, and adds the texts of the service. */
 export async function loadTextHistory(changed: () => void): Promise<void> {
   const isNewest = loads.begin();
-  const stored = loadJson<unknown>(KEY);
-  items = Array.isArray(stored) ? (stored as TextHistoryItem[]).filter((item) => item && typeof item.src === 'string') : [];
+  items = loadJson<TextHistoryItem[]>(KEY) ?? [];
   changed();
   try {
     const sessions = sessionsOf(await read(API.translateSessionsOf(STORED, 'text')));
