@@ -6,6 +6,9 @@ import { create } from '../../net/create';
 import { archiveBody, archiveText } from './archive-body';
 import type { TranslateSession } from './session';
 
+/** Shows a message. */
+export type Say = (message: string) => void;
+
 /** By the id of the session. A second request joins the first. */
 const underWay = new Map<string, Promise<string | undefined>>();
 
@@ -13,7 +16,7 @@ const underWay = new Map<string, Promise<string | undefined>>();
  * Archives a spoken translation as a recording. Returns the recording's id, or undefined after a failure. `isNew`: no earlier
  * attempt can have archived it.
  */
-export function archiveSession(session: TranslateSession, say: (message: string) => void = toast, isNew = false): Promise<string | undefined> {
+export function archiveSession(session: TranslateSession, say: Say = toast, isNew = false): Promise<string | undefined> {
   const { id, archived, record_id } = session;
   if (archived && record_id) return Promise.resolve(record_id);
   const attempt = underWay.get(id) ?? archive(session, say, isNew).finally(() => underWay.delete(id));
@@ -21,7 +24,7 @@ export function archiveSession(session: TranslateSession, say: (message: string)
   return attempt;
 }
 
-async function archive(session: TranslateSession, say: (message: string) => void, isNew: boolean): Promise<string | undefined> {
+async function archive(session: TranslateSession, say: Say, isNew: boolean): Promise<string | undefined> {
   if (!archiveText(session).trim()) {
     say('会话没有可存档的内容');
     return undefined;

@@ -1,6 +1,6 @@
 import { API, dataOwner, read } from '../../net';
 import { create } from '../../net/create';
-import { archiveSession } from './archive';
+import { archiveSession, type Say } from './archive';
 import {
   forgetTalk, holdTalk, isTalkHeld, keptTalks, releaseTalk, storeTalk, waitForOwnTalks, type KeptTalk, type OwnTalk,
 } from './kept-talks';
@@ -19,7 +19,7 @@ const deafSince = new Map<string, number>();
  * Saves a talk as a session and archives it as a recording. Returns the recording's id, or undefined when only archiving
  * has failed. A talk that isn't archived stays on the device, and any window may try again.
  */
-export async function saveTalk(talk: OwnTalk, draft: SessionDraft, say?: (message: string) => void): Promise<string | undefined> {
+export async function saveTalk(talk: OwnTalk, draft: SessionDraft, say?: Say): Promise<string | undefined> {
   // Another window may be saving the talk after a failure here.
   if (!isTalkHeld(talk.id)) await holdTalk(talk.id);
   try {
@@ -31,7 +31,7 @@ export async function saveTalk(talk: OwnTalk, draft: SessionDraft, say?: (messag
   }
 }
 
-async function sendAndArchive(talk: OwnTalk, draft: SessionDraft, say?: (message: string) => void): Promise<string | undefined> {
+async function sendAndArchive(talk: OwnTalk, draft: SessionDraft, say?: Say): Promise<string | undefined> {
   const kept = { ...keptTalks().find(({ id }) => id === talk.id), ...talk, draft };
   if (talk.owner !== dataOwner()) {
     storeTalk(kept);
