@@ -3,10 +3,11 @@ import type { Initiative } from '../assistant';
 import { icon, latest, withLoaderBar } from '../core';
 import '../core/ui/desk.css';
 import { inPieces } from '../core/lists/in-pieces';
-import { API, listOf, read } from '../net';
+import { API, inForm, listOf, read } from '../net';
 import './commitments.css';
 import { openCommitment } from './commitment-sheet';
 import { dueIn, dueWords } from './due';
+import { percentOf } from './percent';
 
 // Commitments that people have made in recordings, and whether they were kept.
 
@@ -78,7 +79,7 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     isReady = true;
     hasFailed = !list;
     // After a failure, the previous data stay.
-    portrait = figures ?? portrait;
+    portrait = figures ? inForm(figures, { numbers: ['fulfillment_rate', 'total_commitments'] }) : portrait;
     all = list ? listOf(list.commitments, { texts: ['id', 'person_name', 'content', 'due', 'made_at_record'] }) : all;
     paint();
   };
@@ -94,7 +95,7 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
       chosen = next;
       paint();
     };
-    const rate = Math.min(100, Math.max(0, Math.round(Number(portrait?.fulfillment_rate) || 0)));
+    const rate = percentOf(portrait?.fulfillment_rate);
     const total = portrait?.total_commitments || GROUPS.reduce((sum, [each]) => sum + count(each), 0);
     return html`<section class="card promises" id="kx-init-ring">
       <div class="rate">

@@ -39,7 +39,7 @@ function content({ name, topics, unfulfilled_commitments: promises, assigned_tod
     )}
     <h3>分派给 ${name} 的待办（${todos.length}）</h3>
     ${rows(todos.slice(0, MOST), '暂无', ({ title, risk_level = 'L0', at }) => {
-      const level = String(risk_level).toUpperCase();
+      const level = risk_level.toUpperCase();
       return html`<li>
         <span class="t"><span class="chip ${level === 'L2' ? 'warn' : ''}">${RISKS[level] ?? level}</span> ${title}</span>
         <small>${fmtWhen(at)}</small>

@@ -17,3 +17,8 @@ test('data from deleted recordings disappear from a person', () => {
     assigned_todos: [],
   });
 });
+
+test('a recording without decisions and todos counts none, even if the service sends "0"', () => {
+  const sent = { meetings: '0', timeline: [{ id: 'a', decisions_count: '0', todos_count: '2' }] };
+  expect(filled('林晓', sent as object)).toMatchObject({ meetings: 1, timeline: [{ id: 'a', decisions_count: 0, todos_count: 2 }] });
+});

@@ -51,10 +51,10 @@ export const isNobody = (error: unknown): boolean => (error as ServiceError).sta
 
 /** Completes the service's reply. Without `sent`, a person without data. */
 export function filled(name: string, sent: Sent = {}): Person {
-  const timeline = listOf(sent.timeline);
+  const timeline = listOf(sent.timeline, { numbers: ['decisions_count', 'todos_count'] });
   return {
     name: sent.name || name,
-    meetings: sent.meetings || timeline.length,
+    meetings: Number(sent.meetings) || timeline.length,
     topics: (sent.topics ?? []).flatMap((topic) => (typeof topic === 'object' ? topic.name : topic) || []),
     unfulfilled_commitments: listOf(sent.unfulfilled_commitments),
     assigned_todos: listOf(sent.assigned_todos),

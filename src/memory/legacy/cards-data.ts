@@ -1,5 +1,5 @@
 import type { PersonStat, TopicStat } from '../../assistant';
-import { API, read } from '../../net';
+import { API, inForm, listOf, read } from '../../net';
 import type { Pattern } from '../pattern';
 
 export interface Digest {
@@ -7,26 +7,19 @@ export interface Digest {
   patterns?: Pattern[];
   coach_advice?: string[];
   fallback_used?: boolean;
+  /** The number of the week's recordings. */
+  count?: number;
 }
 
-export interface Portrait {
-  fulfillment_rate?: number;
-  completion_rate?: number;
-  l2_pass_rate?: number;
-  l2_total?: number;
-  l2_approved?: number;
-  l2_rejected?: number;
-  avg_todos_per_meeting?: number;
-  total_meetings?: number;
-  total_decisions?: number;
-  fulfilled_commitments?: number;
-  pending_commitments?: number;
-  overdue_commitments?: number;
-  abandoned_commitments?: number;
-  reversed_count?: number;
-  decision_reversal_rate?: number;
+const FIGURES = [
+  'fulfillment_rate', 'completion_rate', 'l2_pass_rate', 'l2_total', 'l2_approved', 'l2_rejected', 'avg_todos_per_meeting',
+  'total_meetings', 'total_decisions', 'fulfilled_commitments', 'pending_commitments', 'overdue_commitments',
+  'abandoned_commitments', 'reversed_count', 'decision_reversal_rate',
+] as const;
+
+export type Portrait = { [figure in (typeof FIGURES)[number]]?: number } & {
   decision_position?: string | { sample?: number; early_pct?: number; middle_pct?: number; late_pct?: number };
-}
+};
 
 export interface Thread {
   name?: string;
@@ -60,4 +53,14 @@ export async function readMemory(anew: boolean, signal: AbortSignal): Promise<Me
   };
 }
 
-export const percentOf = (rate: unknown): number => Math.min(100, Math.max(0, Math.round(Number(rate) || 0)));
+/** The data with their fields in form, whether they come from the service, the stored copy or an outside script. */
+export const wellFormedMemory = ({ people, topics, threads, digest = {}, portrait = {} }: Memory) => ({
+  people: listOf(people, {
+    numbers: ['mentions', 'meetings', 'fulfillment_rate', 'salience', 'avoidance_count'],
+    lists: ['aliases'],
+  }),
+  topics: listOf(topics, { numbers: ['count', 'decision_count', 'reversed_decisions', 'open_commitments', 'avoided_by_count'] }),
+  threads: listOf(threads, { numbers: ['meetings'] }),
+  digest,
+  portrait: inForm(portrait, { numbers: FIGURES }),
+});

@@ -3,11 +3,12 @@ import type { TopicStat } from '../../assistant';
 import { App, fmtTime, latest, navigateTo, on, type Visit } from '../../core';
 import { linesOf } from '../../core/legacy/digest';
 import { told } from '../../core/ui/told';
-import { dataOwner, listOf, loadJson, saveJson } from '../../net';
+import { dataOwner, listOf, loadJson, saveJson, textsOf } from '../../net';
 import { patternName, type Pattern } from '../pattern';
+import { percentOf } from '../percent';
 import './cards.css';
 import { peopleCard } from './people-card';
-import { percentOf, readMemory, type Digest, type Memory, type Portrait, type Thread } from './cards-data';
+import { readMemory, wellFormedMemory, type Digest, type Memory, type Portrait, type Thread } from './cards-data';
 
 declare module '../../core/events' {
   interface AppEvents {
@@ -40,7 +41,6 @@ export function enter({ view, signal }: Visit): void {
 
   const paint = () => {
     if (signal.aborted) return;
-    const { people, digest, portrait, topics, threads } = copy?.payload ?? {};
     const state = isReading
       ? '正在聚合所有录音…'
       : failed
@@ -53,12 +53,7 @@ export function enter({ view, signal }: Visit): void {
           <span id="kx-mem-refresh-lab">${told(`记忆 · ${state}`)}</span>
           <button type="button" ?disabled=${isReading} @click=${() => load(true)}>重新刷新</button>
         </div>
-        ${copy
-          ? html`<div class="phone-mem">
-            ${peopleCard(listOf(people, { numbers: ['mentions', 'fulfillment_rate'] }))}${digestCard(digest)}${portraitCard(portrait)}
-            ${topicsCard(listOf(topics))}${threadsCard(listOf(threads), digest)}
-            </div>`
-          : nothing}`,
+        ${copy ? cards(copy.payload) : nothing}`,
       view,
     );
   };
@@ -94,16 +89,22 @@ export function enter({ view, signal }: Visit): void {
   if (!copy || Date.now() - copy.at >= FRESH_MS) void load();
 }
 
+function cards(memory: Memory): TemplateResult {
+  const { people, topics, threads, digest, portrait } = wellFormedMemory(memory);
+  return html`<div class="phone-mem">
+    ${peopleCard(people)}${digestCard(digest)}${portraitCard(portrait)}${topicsCard(topics)}${threadsCard(threads, digest)}
+  </div>`;
+}
+
 const card = (title: string, content: unknown, note: unknown = nothing) =>
   html`<section class="card phone-mem-card">
     <h2>${title}</h2>${note === nothing ? nothing : html`<small>${note}</small>`}${content}
   </section>`;
 const none = (text: string) => html`<p class="none">${text}</p>`;
-const numberOf = (value: unknown) => Number(value) || 0;
 
-function digestCard({ digest_html, patterns, coach_advice, fallback_used }: Digest = {}): TemplateResult {
+function digestCard({ digest_html, patterns, coach_advice, fallback_used }: Digest): TemplateResult {
   const lines = linesOf(digest_html).slice(0, 4);
-  const advice = Array.isArray(coach_advice) ? coach_advice.slice(0, 4) : [];
+  const advice = textsOf(coach_advice).slice(0, 4);
   if (lines.length + advice.length === 0) return card('本周沉淀', none('本周还没有可沉淀的内容'));
   const count = listOf(patterns).length;
   const note = [count && `图谱推理 ${count} 条`, fallback_used && '基于规则兜底'].filter(Boolean).join(' · ');
@@ -115,27 +116,22 @@ function digestCard({ digest_html, patterns, coach_advice, fallback_used }: Dige
   );
 }
 
-function portraitCard(portrait: Portrait = {}): TemplateResult {
+function portraitCard(portrait: Portrait): TemplateResult {
   const {
-    fulfillment_rate,
-    completion_rate,
-    l2_pass_rate,
     l2_total,
     l2_approved,
     l2_rejected,
-    avg_todos_per_meeting,
-    total_meetings,
-    total_decisions,
+    avg_todos_per_meeting = 0,
+    total_meetings = 0,
+    total_decisions = 0,
+    fulfilled_commitments = 0,
+    pending_commitments = 0,
+    overdue_commitments = 0,
+    abandoned_commitments = 0,
+    reversed_count = 0,
     decision_reversal_rate,
-    decision_position,
   } = portrait;
-  const counts = [
-    ['进行中', portrait.pending_commitments],
-    ['逾期', portrait.overdue_commitments],
-    ['废弃', portrait.abandoned_commitments],
-    ['反转', portrait.reversed_count],
-  ] as const;
-  const promises = counts.slice(0, 3).reduce((sum, [, count]) => sum + numberOf(count), numberOf(portrait.fulfilled_commitments));
+  const promises = fulfilled_commitments + pending_commitments + overdue_commitments + abandoned_commitments;
   const keptNote = promises ? `基于 ${promises} 个承诺真兑现` : total_decisions ? `基于 ${total_decisions} 个决策` : '样本不足';
   const passNote =
     l2_total === undefined
@@ -143,16 +139,20 @@ function portraitCard(portrait: Portrait = {}): TemplateResult {
       : l2_approved === undefined && l2_rejected === undefined
         ? `重要操作共 ${l2_total} 次`
         : `重要操作 ${l2_total} 次 · ${l2_approved ?? 0} 通过 / ${l2_rejected ?? 0} 拒绝`;
+  const chip = (name: string, count: number) => html`<span class="chip"><b>${count}</b> ${name}</span>`;
   return card(
     '你的决策风格 · 真兑现 vs 真反转',
     html`<div class="rates">
-      ${donut(fulfillment_rate ?? completion_rate, '兑现率', keptNote)}${donut(l2_pass_rate, '重要操作通过', passNote)}
-      <p>
-        <b>${numberOf(avg_todos_per_meeting).toFixed(1)}</b><small>平均待办 / 场</small>
-      </p><p><b>${numberOf(total_meetings)}</b><small>总会议数</small></p>
+      ${donut(portrait.fulfillment_rate ?? portrait.completion_rate, '兑现率', keptNote)}
+      ${donut(portrait.l2_pass_rate, '重要操作通过', passNote)}
+      <p><b>${avg_todos_per_meeting.toFixed(1)}</b><small>平均待办 / 场</small></p>
+      <p><b>${total_meetings}</b><small>总会议数</small></p>
     </div>
-    <p class="chips">${counts.map(([name, count]) => html`<span class="chip"><b>${numberOf(count)}</b> ${name}</span>`)}</p>
-    ${position(decision_position)}
+    <p class="chips">
+      ${chip('进行中', pending_commitments)}${chip('逾期', overdue_commitments)}
+      ${chip('废弃', abandoned_commitments)}${chip('反转', reversed_count)}
+    </p>
+    ${position(portrait.decision_position)}
     <p class="none">只读历史趋势 · 标记完成/顺延请到助手</p>
     <button type="button" class="kx-portrait-golink" @click=${() => navigateTo('initiatives')}>去助手处理 ›</button>`,
     decision_reversal_rate === undefined ? nothing : `反转率 ${Math.round(decision_reversal_rate)}%`,
@@ -171,7 +171,7 @@ function donut(rate: number | undefined, label: string, note: string): TemplateR
 }
 
 function position(where: Portrait['decision_position']): TemplateResult {
-  if (typeof where !== 'object' || !(numberOf(where.sample) > 0))
+  if (typeof where !== 'object' || !Number(where.sample))
     return none(`${(typeof where === 'string' && where) || '尾 5 分钟'} · 会议结束前做决定`);
   const parts = (
     [
@@ -184,10 +184,8 @@ function position(where: Portrait['decision_position']): TemplateResult {
     <p class="none">${parts.map(([name, share]) => `${name} ${share}%`).join(' · ')} · 基于 ${where.sample} 个决策</p>`;
 }
 
-const scoreOf = ({ decision_count, reversed_decisions, open_commitments, count }: TopicStat) => {
-  const score = numberOf(decision_count) + 2 * numberOf(reversed_decisions) + 1.5 * numberOf(open_commitments);
-  return score > 0 ? score : numberOf(count);
-};
+const scoreOf = ({ decision_count = 0, reversed_decisions = 0, open_commitments = 0, count = 0 }: TopicStat) =>
+  decision_count + 2 * reversed_decisions + 1.5 * open_commitments || count;
 
 function topicsCard(topics: TopicStat[]): TemplateResult {
   if (topics.length === 0) return card('话题雷达', none('话题样本不足'));
@@ -228,16 +226,16 @@ function topicsCard(topics: TopicStat[]): TemplateResult {
 
 const SEVERITIES: { [severity: string]: [name: string, width: number] } = { high: ['高', 100], medium: ['中', 70], low: ['低', 40] };
 
-function threadsCard(threads: Thread[], digest: Digest = {}): TemplateResult {
+function threadsCard(threads: Thread[], digest: Digest): TemplateResult {
   const patterns = listOf(digest.patterns);
   if (patterns.length) return card(`主线 · 图谱挖出 ${patterns.length} 条模式`, patterns.slice(0, 6).map(patternBar), '点条 → 看证据');
   const shown = threads.slice(0, 4);
   if (shown.length === 0) return card('跨会议主线', none('还没有跨会议主线'));
-  const most = Math.max(1, ...shown.map(({ meetings }) => numberOf(meetings)));
+  const most = Math.max(1, ...shown.map(({ meetings = 0 }) => meetings));
   return card(
     `跨会议主线 · ${shown.length} 条`,
-    shown.map(({ name = '', meetings }) => html`<button type="button" class="thread" @click=${() => App._openTopicDrill(name)}>
-    <span>◆ ${name}</span><span>${numberOf(meetings)} 次</span><i style="width: ${Math.round((100 * numberOf(meetings)) / most)}%"></i>
+    shown.map(({ name = '', meetings = 0 }) => html`<button type="button" class="thread" @click=${() => App._openTopicDrill(name)}>
+    <span>◆ ${name}</span><span>${meetings} 次</span><i style="width: ${Math.round((100 * meetings) / most)}%"></i>
   </button>`),
     '点开看时间轴',
   );

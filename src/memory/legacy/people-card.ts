@@ -2,9 +2,10 @@ import { html, nothing, svg, type TemplateResult } from 'lit-html';
 import type { PersonStat } from '../../assistant';
 import { App, navigateTo, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
+import { listOf } from '../../net';
 import { scan } from '../follow-up';
+import { percentOf } from '../percent';
 import '../side-panel.css';
-import { percentOf } from './cards-data';
 import { openTimeTravel } from './time-travel';
 
 const MOST = 8;
@@ -21,10 +22,10 @@ export function peopleCard(all: PersonStat[]): TemplateResult {
     return [CENTRE[0] + distance * Math.cos(angle), CENTRE[1] + distance * Math.sin(angle)] as const;
   });
   // Both people of a pair may list it; it is drawn once.
-  const pairs = people.flatMap(({ collaboration_strength: links }, from) =>
-    (Array.isArray(links) ? links : []).flatMap(({ with_id, weight }) => {
+  const pairs = people.flatMap(({ collaboration_strength }, from) =>
+    listOf(collaboration_strength, { numbers: ['weight'] }).flatMap(({ with_id, weight = 0 }) => {
       const to = people.findIndex(({ id }) => id !== undefined && String(id) === String(with_id));
-      return to > from ? [{ from, to, weight: Number(weight) || 0 }] : [];
+      return to > from ? [{ from, to, weight }] : [];
     }),
   );
   const closest = Math.max(1, ...pairs.map(({ weight }) => weight));

@@ -3,22 +3,10 @@ import type { PersonStat, TopicStat } from '../../assistant';
 import { icon, navigateTo, type Visit } from '../../core';
 import { track } from '../../core/telemetry/track';
 import { avatar } from '../../core/ui/avatar';
-import { API, listOf, read } from '../../net';
+import { API, read } from '../../net';
+import { percentOf } from '../percent';
+import { wellFormedMemory, type Portrait } from './cards-data';
 import './portrait.css';
-
-interface Portrait {
-  total_meetings?: number;
-  fulfillment_rate?: number;
-  l2_pass_rate?: number;
-  avg_todos_per_meeting?: number;
-  overdue_commitments?: number;
-}
-
-interface Known {
-  portrait: Portrait;
-  topics: TopicStat[];
-  people: PersonStat[];
-}
 
 const MOST = 3;
 
@@ -41,38 +29,33 @@ export function enter({ view, signal }: Visit): void {
           ${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button>
         </div>`,
       );
-    show(card({ portrait, topics: listOf(topics?.topics), people: listOf(people?.people) }, load));
+    show(card(wellFormedMemory({ portrait, topics: topics?.topics, people: people?.people }), load));
   };
   void load();
 }
 
-const numberOf = (value: unknown) => Number(value) || 0;
+const most = <Entry>(entries: Entry[], amount: (entry: Entry) => number) =>
+  [...entries].sort((one, other) => amount(other) - amount(one)).slice(0, MOST);
 
-/** Formats a rate, which the service sends as a percentage. */
-const percent = (rate: unknown) => `${Math.min(100, Math.max(0, Math.round(numberOf(rate))))}%`;
-
-const most = <Entry>(entries: Entry[], amount: (entry: Entry) => unknown) =>
-  [...entries].sort((one, other) => numberOf(amount(other)) - numberOf(amount(one))).slice(0, MOST);
-
-function card({ portrait, topics, people }: Known, again: () => void): TemplateResult | typeof nothing {
-  const { total_meetings, fulfillment_rate, l2_pass_rate, avg_todos_per_meeting, overdue_commitments } = portrait;
-  if (numberOf(total_meetings) <= 0 && numberOf(fulfillment_rate) <= 0 && topics.length === 0) return nothing;
+function card({ portrait, topics, people }: ReturnType<typeof wellFormedMemory>, again: () => void): TemplateResult | typeof nothing {
+  const { total_meetings, fulfillment_rate, l2_pass_rate, avg_todos_per_meeting = 0, overdue_commitments: late = 0 } = portrait;
+  if (!total_meetings && !fulfillment_rate && topics.length === 0) return nothing;
+  const approved = `${percentOf(l2_pass_rate)}%`;
   const figures = [
-    [percent(fulfillment_rate), '兑现率'],
-    [percent(l2_pass_rate), '二确率'],
-    [numberOf(avg_todos_per_meeting).toFixed(1), '待办/场'],
+    [`${percentOf(fulfillment_rate)}%`, '兑现率'],
+    [approved, '二确率'],
+    [avg_todos_per_meeting.toFixed(1), '待办/场'],
   ];
-  const bars = most(topics, ({ count }) => count);
-  const highest = Math.max(1, numberOf(bars[0]?.count));
-  const closest = most(people, ({ meetings }) => meetings);
-  const late = numberOf(overdue_commitments);
+  const bars = most(topics, ({ count = 0 }) => count);
+  const highest = Math.max(1, bars[0]?.count ?? 0);
+  const closest = most(people, ({ meetings = 0 }) => meetings);
   return html`<section class="card kx-mem-portrait">
     <header><h2>决策画像 · 近 30 天</h2><button type="button" @click=${again}>${icon('retry')}重新生成</button></header>
     <dl>${figures.map(([value, name]) => html`<div><dd>${value}</dd><dt>${name}</dt></div>`)}</dl>
-    ${bars.map(({ name, count }) => html`<p class="bar">
+    ${bars.map(({ name, count = 0 }) => html`<p class="bar">
       <span>${name}</span>
-      <i><b style="width: ${Math.max(8, Math.round((numberOf(count) / highest) * 100))}%"></b></i>
-      <span>${numberOf(count)}</span>
+      <i><b style="width: ${Math.max(8, Math.round((count / highest) * 100))}%"></b></i>
+      <span>${count}</span>
     </p>`)}
     ${closest.length
       ? html`<p class="closest">
@@ -80,7 +63,7 @@ function card({ portrait, topics, people }: Known, again: () => void): TemplateR
         </p>`
       : nothing}
     <p>
-      ${bars[0] ? html`近 30 天你在 <b>${bars[0].name}</b> 话题决策密度最高；` : nothing}高风险动作二确率 ${percent(l2_pass_rate)}${
+      ${bars[0] ? html`近 30 天你在 <b>${bars[0].name}</b> 话题决策密度最高；` : nothing}高风险动作二确率 ${approved}${
         late > 0 ? `，但有 ${late} 项承诺已逾期，建议先跟进。` : '，承诺跟进良好。'
       }
     </p>

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { beginningOf, fmtWhen, icon, openRecord } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import '../../core/ui/desk.css';
-import { API, inForm, read } from '../../net';
+import { API, listOf, read } from '../../net';
 import './time-travel.css';
 
 interface Meeting {
@@ -24,7 +24,7 @@ interface Step {
 }
 
 interface Report {
-  meetings_count?: number | null;
+  meetings_count?: number;
   timeline?: Meeting[];
   commitments_evolution?: Step[];
   decisions_evolution?: Step[];
@@ -48,28 +48,27 @@ export async function openTimeTravel(person = '', topic = ''): Promise<void> {
   const report = await read<Report>(API.timeTravel(person, topic, DAYS), { signal: sheet.signal }).catch(() => undefined);
   if (sheet.signal.aborted) return;
   if (!report) return sheet.update(html`<p class="desk-none" role="alert">数据加载失败，请稍后再试</p>`, { sub: '加载失败' });
-  inForm(report, { lists: ['timeline', 'commitments_evolution', 'decisions_evolution'] });
-  const { meetings_count, timeline = [] } = report;
-  sheet.update(content(report, sheet.close), { sub: `${meetings_count ?? timeline.length} 次会议${topic ? ` · 话题：${topic}` : ''}` });
+  const count = report.meetings_count ?? listOf(report.timeline).length;
+  sheet.update(content(report, sheet.close), { sub: `${count} 次会议${topic ? ` · 话题：${topic}` : ''}` });
 }
 
 function content(
   { timeline, commitments_evolution, decisions_evolution, narrative, attitude_narrative }: Report,
   close: () => void,
 ): TemplateResult {
-  const rows = <Entry extends object>(entries: Entry[] | undefined, empty: string, draw: (entry: Entry) => TemplateResult) =>
-    entries?.length
+  const rows = <Entry extends object>(entries: Entry[], empty: string, draw: (entry: Entry) => TemplateResult) =>
+    entries.length
       ? html`<ol>${entries.map((entry) => html`<li>${draw(entry)}</li>`)}</ol>`
       : html`<p class="desk-none">${empty}</p>`;
   return html`<div class="travel">
     <h3>${icon('spark')}态度演化叙事</h3>
     <p>${narrative?.trim() || attitude_narrative?.trim() || '暂未生成（数据还在沉淀，跑几次 agent 后即可）'}</p>
     <h3>时间轴 · 会议</h3>
-    <div id="kx-tt-timeline">${rows(timeline, '这段时间内没有相关会议', (entry) => meeting(entry, close))}</div>
+    <div id="kx-tt-timeline">${rows(listOf(timeline), '这段时间内没有相关会议', (entry) => meeting(entry, close))}</div>
     <h3>承诺演化</h3>
-    <div id="kx-tt-comm">${rows(commitments_evolution, '没有承诺演化', promise)}</div>
+    <div id="kx-tt-comm">${rows(listOf(commitments_evolution, { numbers: ['evidence_count'] }), '没有承诺演化', promise)}</div>
     <h3>决策演化</h3>
-    <div id="kx-tt-dec">${rows(decisions_evolution, '没有决策演化', decision)}</div>
+    <div id="kx-tt-dec">${rows(listOf(decisions_evolution), '没有决策演化', decision)}</div>
   </div>`;
 }
 

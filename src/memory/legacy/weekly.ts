@@ -4,17 +4,12 @@ import { copyText } from '../../core/device/copy-text';
 import { readPage } from '../../core/records/read-page';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpenTodo, todos, type Todo } from '../../core/todos';
-import { API, listOf, read } from '../../net';
-import type { Pattern } from '../pattern';
+import { API, inForm, listOf, read } from '../../net';
+import type { Digest } from './cards-data';
 import './weekly.css';
 
 const DAY_MS = 86_400_000;
 const MOST = 3;
-
-interface Digest {
-  patterns?: Pattern[];
-  count?: number;
-}
 
 /** Parts that couldn't be read are undefined; the others are shown. */
 interface Week {
@@ -56,7 +51,7 @@ export function enter({ view, signal }: Visit): void {
     paint('loading');
     const [records, digest, open] = await Promise.all([
       readPage(API.recordsRecent, { signal }).then(({ records }) => records.filter(isOfTheWeek), none),
-      read<Digest>(API.aggDigest, { signal }).catch(none),
+      read<Digest>(API.aggDigest, { signal }).then((digest) => inForm(digest, { numbers: ['count'] }), none),
       todos.load().then(() => (todos.list ?? []).map(todos.now).filter(isOpenTodo), none),
     ]);
     paint({ records, digest, open });
