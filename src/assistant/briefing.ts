@@ -2,7 +2,7 @@ import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/lists/each-once';
 import { readPage } from '../core/records/read-page';
 import { isOpenTodo, todos, type Todo } from '../core/todos';
-import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
+import { API, dataOwner, identified, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import type { RunSummary } from './runs/agent-run';
 
 // The service's overview of the user's affairs: people, topics, follow-ups, runs and drafts. The assistant's tab and the memory
@@ -103,8 +103,8 @@ async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
 
 async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList, anew);
-  const texts = ['id', 'title', 'content', 'owner', 'draft_body', 'record_id', 'record_title'] as const;
-  return { inits: listOf(data.initiatives ?? data.items, { texts }) };
+  const texts = ['title', 'content', 'owner', 'draft_body', 'record_id', 'record_title'] as const;
+  return { inits: identified(data.initiatives ?? data.items, { texts }) };
 }
 
 /** These parts are shown together; the rest may come later. */

@@ -9,8 +9,9 @@ import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { whenUserLeaves } from '../net';
 import { commitmentRing } from './commitments';
-import { adopt, channelName, copyFollowUp, dismiss, isAbout, isScanning, scan } from './follow-up';
-import { followUpKey, followUpText, generatedText } from './follow-up';
+import {
+  adopt, channelName, copyFollowUp, dismiss, followUpKey, followUpText, generatedText, isAbout, isScanning, scan,
+} from './follow-up';
 import './initiatives.css';
 import { typed } from '../core/ui/typed';
 import { awaited, unread } from '../core/ui/state';
@@ -30,7 +31,7 @@ const KINDS: { [kind: string]: [name: string, picture: IconName] } = {
   communication_style: ['沟通风格', 'chat'],
 };
 
-/** True after the automatic scan, which runs only once when the list is empty. */
+/** True after the automatic scan, which runs once if the list is empty. */
 let hasScanned = false;
 whenUserLeaves(() => (hasScanned = false));
 
@@ -41,14 +42,14 @@ const LEAVE_MS = 400;
 const READ_MS = 600;
 const SAID_MS = 2400;
 
-type State = 'loading' | 'scanning' | 'loaded' | 'failed';
+type State = 'loading' | 'loaded' | 'failed';
 
 export function enter({ view, signal }: Visit): void {
   const newest = latest();
   const keepSteady = steadyTaps();
-  const known = () => (briefing.now?.inits ?? []).filter(({ id }) => id);
+  const known = () => briefing.now?.inits ?? [];
   let all = known();
-  let state: State = all.length ? 'loaded' : 'loading';
+  let state: State = 'loading';
   /** The temporary text of the last tapped button, by card. */
   const said = new Map<string, { button: string; text: string; busy?: boolean }>();
   const leaving = new Set<string>();
@@ -82,16 +83,14 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return reload === load ? void briefing.refreshInitiatives() : reload();
     const isNewest = newest.begin();
     void ring.load();
-    if (all.length === 0) state = 'loading';
+    state = 'loading';
     paint();
     const isRead = await briefing.refreshInitiatives();
     if (!isNewest() || signal.aborted) return;
     if (isRead) all = known();
     state = isRead ? 'loaded' : 'failed';
     if (isRead) updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
-    if (isRead && all.length === 0 && (!hasScanned || isScanning())) {
-      hasScanned = true;
-      state = 'scanning';
+    if (isRead && all.length === 0 && !hasScanned) {
       const scanned = scan();
       paint();
       hasScanned = !(await scanned);
@@ -123,7 +122,7 @@ export function enter({ view, signal }: Visit): void {
     leaving.add(id);
     paint();
     setTimeout(() => {
-      all = all.filter((other) => other.id !== id);
+      all = known();
       leaving.delete(id);
       said.delete(id);
       void load();
@@ -147,10 +146,10 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const list = (shown: Initiative[]): TemplateResult => {
-    if (state === 'loading') return awaited();
-    if (state === 'scanning') return awaited('正在扫描图谱 · 找需要主动跟进的事…');
-    if (state === 'failed' && all.length === 0) return unread(load);
     if (shown.length) return html`${repeat(shown, ({ id }) => id, card)}`;
+    if (isScanning()) return awaited('正在扫描图谱 · 找需要主动跟进的事…');
+    if (all.length === 0 && state === 'loading') return awaited();
+    if (all.length === 0 && state === 'failed') return unread(load);
     if (isAnyFolded()) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
     return html`<div class="state">
       ${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.areOnTime() ? html`<span>承诺都按节奏推进，干得漂亮。</span>` : nothing}
