@@ -10,7 +10,7 @@ interface PresetAvatar {
 }
 
 /** The pictures to choose from. The profile contains only the id. */
-export const AVATARS: readonly PresetAvatar[] = [
+const AVATARS: readonly PresetAvatar[] = [
   { id: 'fox', emoji: '🦊', colour: '#f59e0b', name: '狐狸' },
   { id: 'cat', emoji: '🐱', colour: '#e0392b', name: '猫' },
   { id: 'panda', emoji: '🐼', colour: '#10b981', name: '熊猫' },
@@ -20,6 +20,22 @@ export const AVATARS: readonly PresetAvatar[] = [
   { id: 'rabbit', emoji: '🐰', colour: '#ec4899', name: '兔子' },
   { id: 'turtle', emoji: '🐢', colour: '#14b8a6', name: '乌龟' },
 ];
+
+/** The pictures as a group of radio buttons. */
+export const avatarChoice = (current: string | undefined, choose: (id: string) => void): TemplateResult =>
+  html`<div class="kx-av-grid" role="radiogroup" aria-label="头像">
+    ${AVATARS.map(({ id, name }) => html`<button
+      type="button"
+      role="radio"
+      class="kx-av-pick"
+      data-av=${id}
+      aria-label=${name}
+      aria-checked=${id === current}
+      @click=${() => choose(id)}
+    >
+      ${avatar({ avatar: id }, '')}
+    </button>`)}
+  </div>`;
 
 /** The chosen picture, else the first letter of the name. */
 export function avatar(user: Pick<UserProfile, 'avatar'>, name: string): TemplateResult {

@@ -5,7 +5,7 @@ import { typed } from '../core/ui/typed';
 import { openPage, type Page } from '../core/ui/page';
 import { KestroAuth, refusalOf, within, type UserProfile } from '../net';
 import { deleteAccount, logOut } from './account-end';
-import { avatar, AVATARS } from './avatar';
+import { avatar, avatarChoice } from './avatar';
 import './edit-profile.css';
 import { extrasOf, keepExtras } from './extras';
 import { changeProfile, refreshProfile } from './profile';
@@ -91,14 +91,9 @@ export function openEditProfile(): void {
     });
   };
 
-  const picture = (id: string, name: string, current?: string) => {
-    const choose = () => {
-      chosen = { ...chosen, avatar: id };
-      paint();
-    };
-    return html`<button type="button" role="radio" data-av=${id} aria-label=${name} aria-checked=${id === current} @click=${choose}>
-      ${avatar({ avatar: id }, '')}
-    </button>`;
+  const choose = (change: typeof chosen) => {
+    chosen = { ...chosen, ...change };
+    paint();
   };
 
   const paint = () => {
@@ -110,11 +105,7 @@ export function openEditProfile(): void {
           picking = !picking;
           paint();
         }}>更换头像</button>
-        ${picking
-          ? html`<div class="profile-pictures" role="radiogroup" aria-label="头像">
-              ${AVATARS.map(({ id, name }) => picture(id, name, user.avatar))}
-            </div>`
-          : nothing}
+        ${picking ? avatarChoice(user.avatar, (avatar) => choose({ avatar })) : nothing}
       </div>
       <h3 class="rows-title">基本信息</h3>
       <div class="rows">
@@ -128,10 +119,7 @@ export function openEditProfile(): void {
             @input=${typed.keep(NAME)}
           />
         </label>
-        <div class="row">性别${segments('性别', GENDERS, user.gender ?? '', (gender) => {
-          chosen = { ...chosen, gender };
-          paint();
-        })}</div>
+        <div class="row">性别${segments('性别', GENDERS, user.gender ?? '', (gender) => choose({ gender }))}</div>
         <label class="row">
           行业<input
             id="kx-zedit-occ"

@@ -3,7 +3,7 @@ import { showGuestForm } from '../../account';
 import { $, emit, toast, type Visit } from '../../core';
 import { KestroAuth, refusalOf } from '../../net';
 import { deleteAccount, logOut } from '../account-end';
-import { avatar, AVATARS } from '../avatar';
+import { avatarChoice } from '../avatar';
 import { store } from '../edit-profile';
 import './legacy.css';
 
@@ -51,23 +51,10 @@ export function showAccountBlock(visit: Visit, { editing = false } = {}): void {
   const pane = () => {
     const { display_name = '', occupation = '', locale, has_password } = KestroAuth.getUser() ?? {};
     return html`<div id="kx-acct-edit">
-      <div class="kx-av-grid" role="radiogroup" aria-label="头像">
-        ${AVATARS.map(({ id, name }) => {
-          const choose = () => {
-            picture = id;
-            paint();
-          };
-          return html`<button
-            type="button"
-            role="radio"
-            class="kx-av-pick"
-            data-av=${id}
-            aria-label=${name}
-            aria-checked=${id === picture}
-            @click=${choose}
-          >${avatar({ avatar: id }, '')}</button>`;
-        })}
-      </div>
+      ${avatarChoice(picture, (id) => {
+        picture = id;
+        paint();
+      })}
       <label>姓名<input id="kx-edit-name" class="field" maxlength="20" placeholder="你的名字" value=${display_name.trim()} /></label>
       <label>职业<input id="kx-edit-occ" class="field" maxlength="20" placeholder="如：产品经理（可留空）" value=${occupation.trim()} /></label>
       <label>
