@@ -189,7 +189,7 @@ export function enter({ view, signal }: Visit): void {
           @input=${typed.keep(followUpKey(initiative))}
         ></textarea>
       </details>
-      <div class="acts">
+      <div class="desk-acts">
         ${button('adopt', '采用 · 复制并标已发', 'primary', () => void act(initiative, 'adopt', adopt(initiative), '✓ 已复制并标已发'))}
         ${button('edit', '编辑后复制', '', () => void act(initiative, 'edit', copyFollowUp(initiative), '✓ 已复制'))}
         ${button('dismiss', '忽略', 'quiet', () => void act(initiative, 'dismiss', dismiss(initiative), '已忽略'))}

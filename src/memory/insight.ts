@@ -170,7 +170,7 @@ function patternCard(pattern: Pattern): TemplateResult {
   return html`<article class="card pattern ${severity}">
     <h3>${patternName(kind)}<small>${severity}</small></h3>
     <p>${text}</p>
-    <div class="acts">
+    <div class="desk-acts">
       ${evidence?.length
         ? html`<button type="button" class="button" @click=${() => openEvidence(pattern)}>
             查看 ${evidence.length} 段证据${icon('forward')}
@@ -200,7 +200,7 @@ function actionCard(action: NextAction, period: string, followUps: FollowUps): T
     <h3>${title}</h3>
     <p>${rationale}</p>
     ${about ? html`<span class="chip">对象：${about}</span>` : nothing}
-    <div class="acts">${control()}</div>
+    <div class="desk-acts">${control()}</div>
   </article>`;
 }
 

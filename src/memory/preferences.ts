@@ -206,7 +206,7 @@ export function enter(visit: Visit): void {
           ></textarea>`
         : html`<p class="said" @click=${startEdit}>${statement}</p>`}
       ${rationale ? html`<p class="why">${rationale}</p>` : nothing}
-      <footer>
+      <footer class="desk-acts">
         ${isEdited
           ? html`<button type="button" class="button primary" @click=${() => save(preference)}>
               保存

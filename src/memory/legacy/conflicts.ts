@@ -115,7 +115,7 @@ export function enter({ view, signal }: Visit): void {
       </div>
       <h3>${namesOf(conflict).join('  /  ') || description || '同名待确认'}</h3>
       ${description || reasons ? html`<p>${[description, reasons].filter(Boolean).join(' — ')}</p>` : nothing}
-      <div class="acts">
+      <div class="desk-acts">
         <button type="button" class="button primary" ?disabled=${isBusy} @click=${() => merge(conflict)}>
           合并为 ${all[0]?.label || '候选'}
         </button>
