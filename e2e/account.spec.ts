@@ -397,18 +397,12 @@ test('another phone number can be bound', async ({ page, person, site }) => {
   await expect(page.getByRole('alert')).toContainText('请先换绑手机');
 });
 
-test('a sign-in screen that couldn\'t be fetched can be fetched again without reloading the page', async ({ page }) => {
+test('a sign-in screen that couldn’t be fetched offers a retry, and no second message', async ({ page }) => {
   await page.route(/entry-gate.*js/, (route) => route.abort());
   await page.goto('/odalen/app/');
-  const decline = page.getByRole('button', { name: '取消' });
-  await expect(decline).toBeVisible();
+  await agree(page);
   await page.unrouteAll();
-  await expect(page.getByRole('button', { name: '同意并继续' })).toBeVisible();
-  // The dialog that was opened last lies on top.
-  const isBelow = await decline.evaluate((button) => button.closest('[inert]') !== null);
-  if (isBelow) await agree(page);
-  await decline.tap();
-  if (!isBelow) await agree(page);
+  await expect(page.getByRole('dialog')).toHaveCount(1);
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(page.getByLabel('请输入手机号')).toBeVisible();
 });
