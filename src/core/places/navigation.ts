@@ -101,14 +101,16 @@ function paintFrame(view: string): void {
   root.classList.toggle('kx-deep', deep);
   root.classList.toggle('kx-own-head', viewOf(view)?.ownHead === true);
 
+  const bar = $('.phone-topbar')!;
   for (const tab of $$('.phone-bottombar button')) {
     const current = tab.dataset.protoGo === view;
     tab.classList.toggle('active', current);
-    if (current) tab.setAttribute('aria-current', 'page');
-    else tab.removeAttribute('aria-current');
+    if (current) {
+      tab.setAttribute('aria-current', 'page');
+      $('.brand', bar)!.replaceChildren($('svg', tab)!.cloneNode(true));
+    } else tab.removeAttribute('aria-current');
   }
 
-  const bar = $('.phone-topbar')!;
   bar.dataset.tab = view;
   bar.classList.toggle('has-back', deep);
   const { title, sub = '' } = viewOf(view) ?? {};
