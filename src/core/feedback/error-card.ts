@@ -72,7 +72,7 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () =
       <h2>${text.title}</h2>
       <p>${options.subOverride ?? text.sub}</p>
       ${preserved ? html`<p class="preserved">${icon('check')}<span>${preserved}</span></p>` : nothing}
-      <div class="error-actions">
+      <div class="kx-cfm-btns">
         ${options.secondary === false || onlyCloses
           ? nothing
           : html`<button type="button" class="button" data-act="close" @click=${close}>关闭</button>`}
