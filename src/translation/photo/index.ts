@@ -125,7 +125,7 @@ export function openPhoto(): void {
 
   const changeLanguages = () => {
     const before = `${textPair.sl}:${textPair.tl}`;
-    pickTextPair('支持自动检测', () => {
+    pickTextPair('支持自动检测', paint, () => {
       paint();
       if (step.name !== 'picture' || before === `${textPair.sl}:${textPair.tl}`) return;
       toast('语言已切换 · 正在重新翻译');
@@ -152,7 +152,7 @@ export function openPhoto(): void {
     <div class="od-ph-stage">
       <img class="od-ph-shot" src=${picture} alt="" />
       <div id="od-ph-result">${state === 'done' && lines.length > 0 ? lines.map(lineView) : pill(state)}</div>
-      ${lines.length > 0 ? html`<button type="button" class="chip od-ph-peek" @contextmenu=${(event: Event) => event.preventDefault()}
+      ${lines.length > 0 ? html`<button type="button" class="chip od-hold od-ph-peek" @contextmenu=${(event: Event) => event.preventDefault()}
         @pointerdown=${() => element.classList.add('peeks')} @pointerup=${unpeek} @pointerleave=${unpeek} @pointercancel=${unpeek}
         @keydown=${onHoldKey(() => element.classList.add('peeks'))} @keyup=${onHoldKey(unpeek)} @blur=${unpeek}>按住看原图</button>` : nothing}
     </div>

@@ -143,7 +143,7 @@ export function enter({ view, signal }: Visit): void {
           title: '文本翻译',
           back: () => navigateBack(window.__kxNavPrev === 'talk-records' ? 'talk-records' : 'talk'),
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
-            ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('支持自动检测', () => {
+            ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('支持自动检测', paint, () => {
               const isUntranslated = textScreen.untranslated !== '';
               translation.forget();
               if (isUntranslated) void translation.now();

@@ -3,10 +3,11 @@ import { pickLanguage } from '../pickers';
 /** The languages of typed and photographed text. The source may be "auto". */
 export const textPair = { sl: 'zh', tl: 'en' };
 
-/** Asks for both languages. The source is changed even if the second question is dismissed. */
-export function pickTextPair(sub: string, onDone: () => void): void {
+/** Asks for both languages. The source is changed, and has to be painted, even if the second question is dismissed. */
+export function pickTextPair(sub: string, paint: () => void, onDone = paint): void {
   pickLanguage({ title: '原文语言', sub, current: textPair.sl, auto: true }, (sl) => {
     textPair.sl = sl;
+    paint();
     pickLanguage({ title: '目标语言', current: textPair.tl }, (tl) => {
       textPair.tl = tl;
       onDone();
