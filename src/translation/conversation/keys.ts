@@ -47,7 +47,7 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
   const language = side === 'me' ? talkConfig.langMe : talkConfig.langThem;
   const texts = holdTexts(side === 'me' ? 'zh' : language);
   const line = !on || !listening ? texts.hold : state.cancelling ? (side === 'me' ? '松开取消' : texts.cancel) : texts.listen;
-  const classes = ['od-hkey', side, on && 'on', on && listening && 'hears', on && state.cancelling && 'cancel'].filter(Boolean).join(' ');
+  const classes = ['od-hkey od-hold', side, on && 'on', on && listening && 'hears', on && state.cancelling && 'cancel'].filter(Boolean).join(' ');
   return html`<button type="button" class=${classes} data-hk=${side} aria-pressed=${tellsPressed(on)} ?data-hears=${on}
     @contextmenu=${(event: Event) => event.preventDefault()}
     @pointerdown=${(event: PointerEvent) => {

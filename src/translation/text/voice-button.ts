@@ -14,7 +14,7 @@ export function voiceButton(voice: VoiceKey, { id, className, label }: { id?: st
     (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
     hold();
   };
-  return html`<button type="button" id=${id ?? nothing} class="${className} ${voice.listening ? 'on' : ''}"
+  return html`<button type="button" id=${id ?? nothing} class="od-hold ${className} ${voice.listening ? 'on' : ''}"
     aria-label=${label} aria-pressed=${tellsPressed(voice.isHeld)} ?data-hears=${voice.isHeld}
     @pointerdown=${press} @pointerup=${release} @pointercancel=${() => voice.release(false)}
     @contextmenu=${(event: Event) => event.preventDefault()}
