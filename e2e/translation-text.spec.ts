@@ -96,7 +96,7 @@ test('a change of languages during a translation applies to that text', async ({
   await page.getByRole('dialog', { name: '目标语言' }).getByText('日本語').tap();
   // The second question may be dismissed.
   await page.getByRole('button', { name: '语言：中文 译成 日本語' }).tap();
-  await page.getByRole('dialog', { name: '原文语言' }).getByText('自动检测').tap();
+  await page.getByRole('dialog', { name: '原文语言' }).getByRole('button', { name: '自动检测' }).tap();
   await page.getByRole('dialog', { name: '目标语言' }).getByRole('button', { name: '关闭' }).tap();
   await expect(page.getByRole('button', { name: '语言：自动检测 译成 日本語' })).toBeVisible();
   line.open();

@@ -1,6 +1,6 @@
 import { nothing, render } from 'lit-html';
 import { navigateBack, navigateTo, toast, type Visit } from '../../core';
-import { holdReload, userSignal } from '../../net';
+import { holdReload, userSignal, within } from '../../net';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import { showEnd, type EndTexts } from './end-screen';
 import { forgetTalk, ownTalk, releaseTalk, updateStoredTalk } from './kept-talks';
@@ -145,10 +145,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
       this.paint();
     }, END_MS);
     const hurried = new Promise<void>((resolve) => (this.hurry = resolve));
-    const longest = setTimeout(this.hurry, LONGEST_END_MS);
-    await Promise.race([this.talk.end(), hurried]);
+    await within(LONGEST_END_MS, Promise.race([this.talk.end(), hurried])).catch(() => undefined);
     clearTimeout(timer);
-    clearTimeout(longest);
     const isOwedWords = await this.copy();
     const draft = this.talk.draft();
     this.scope.abort();
