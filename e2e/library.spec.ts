@@ -251,6 +251,7 @@ test('repeated taps on delete open one question, even if its code is slow to loa
 test('two taps on retry recover an interrupted recording once, and its row shows that it is being recovered', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => {
+    localStorage.setItem('kx_native_recordings', '{"n":{"clientRef":"n"}}');
     const shell = {
       listRecoverable: async () => ({
         items: [{ id: 'n', title: '中断的录音', state: 'interrupted', startedAt: Date.now() - 3_600_000, finalizeAttempts: 3 }],

@@ -499,6 +499,7 @@ test.describe('the shell', () => {
   test('lists a recording without an id: only the others are uploaded', async ({ page, person }) => {
     await person.putInShell();
     await page.addInitScript(() => {
+      localStorage.setItem('kx_native_recordings', '{"known":{"clientRef":"its key"}}');
       const shell = window.KestroNative!;
       const ready = { state: 'ready' as const, durationSec: 30, sizeBytes: 90_000 };
       shell.listRecoverable = async () => ({ items: [null as never, ready as typeof ready & { id: string }, { id: 'known', ...ready }] });

@@ -22,10 +22,8 @@ export { totalSeconds } from './minutes/waiting-time';
 
 import { installUploadQueue } from './uploads/upload-queue';
 import { installPendingQueue } from './minutes/pending-queue';
-import { beginNotes } from './owner';
 
 export function installPipeline(): void {
-  beginNotes();
   installUploadQueue();
   installPendingQueue();
 }

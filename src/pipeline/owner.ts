@@ -1,21 +1,12 @@
-import { dataOwner, loadItem, loadUser, saveJson } from '../net';
+import { dataOwner, loadUser } from '../net';
 
 // A recording, import or card file belongs to the user who started it.
 
-/** The notes about the owners of files that the shell and the card keep: neither knows users. */
-const NOTES = ['kx_native_recordings', 'kx_native_imports', 'kx_pen_owner_v1'];
-
-/** The owner of a file without a note. Such a file is never uploaded without asking. */
-export const UNKNOWN = 'unknown';
-
 /**
- * Marks the notes as lost. A web view may lose its storage, session and notes alike, while the shell keeps its files: empty
- * notes mean that their owners are unknown. Missing notes with a signed-in user mean an update from an earlier version, and
- * all files are that user's.
+ * The owner of a file that the shell or the card has kept while the web view has lost the page's note about it. Such a file is
+ * never uploaded without asking.
  */
-export function beginNotes(): void {
-  if (!dataOwner()) for (const key of NOTES) if (loadItem(key) === null) saveJson(key, {});
-}
+export const UNKNOWN = 'unknown';
 
 /** The owner of new recordings. Undefined for a guest, whose recordings go to the account that the guest signs in to. */
 export function recordingOwner(): string | undefined {

@@ -36,10 +36,8 @@ export const isOwnerless = (id: string) => !notes()[id];
 
 /** The user has confirmed that the recording is their own. */
 export function claimNative(id: string): void {
-  if (isOwnerless(id)) noteNative(id, newNote());
+  if (isOwnerless(id)) noteNative(id, { clientRef: newKey(), owner: recordingOwner() });
 }
-
-const newNote = (): NativeNote => ({ clientRef: newKey(), owner: recordingOwner() });
 
 /** The id of the recording that was started last; "" when its page has ended it. */
 export function unendedNative(): string {
@@ -76,8 +74,6 @@ async function listAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined
 /** The shell's recordings, unfinished or not yet uploaded, without those of other users. Rejects without an answer. */
 export async function listedRecordings(ms?: number): Promise<RecoverableSession[]> {
   const items = await listAll(ms);
-  // After an update from an earlier version, which made no notes: all recordings are the present user's.
-  if (items && loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, newNote()])));
   if (items) dropOldNotes(items);
   const [known, isMine] = [notes(), ownCheck()];
   return (items ?? []).filter(({ id }) => isMine(known[id]?.owner));

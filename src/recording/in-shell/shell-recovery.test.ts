@@ -7,7 +7,6 @@ import type { RecoverableSession } from '../../shell';
 import { installRecovery } from '../recovery';
 import { recoverByHand, recoverFromShell } from './shell-recovery';
 
-// Each test starts like a page of an earlier version, without notes.
 afterEach(() => localStorage.removeItem('kx_native_recordings'));
 
 test('a recording kept by the shell waits while another user is signed in, and is uploaded when its owner is back', async () => {
@@ -59,6 +58,7 @@ test('recordings kept by the shell are uploaded after some tries, even when the 
     getRecordingStatus: async () => ({ recording: false, paused: false }),
     listRecoverable: async () => ({ items: [{ id: 'kept', state: 'ready', durationSec: 60, sizeBytes: 1_920_000 }] }),
   };
+  noteNative('kept', { clientRef: 'key' });
   saveTokens({ access: 'token' });
   const sent: string[] = [];
   define({

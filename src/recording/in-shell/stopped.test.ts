@@ -18,7 +18,7 @@ const { KestroNative } = window;
 afterEach(() => void (window.KestroNative = KestroNative));
 beforeEach(async () => {
   shellRecorder.unended = null;
-  localStorage.setItem('kx_native_recordings', '{}');
+  localStorage.removeItem('kx_native_recordings');
   for (const { id } of (await uploadQueue.summary()).items) await uploadQueue.delete(id);
 });
 
