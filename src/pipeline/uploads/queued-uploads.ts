@@ -6,7 +6,7 @@ import { isOwn, ownCheck, recordingOwner } from '../owner';
 import { keptOf, type Kept, type RecordersCopy } from './kept';
 import { soundFile } from './sound-file';
 import { isLate, keyOf, type OneUpload } from './running-uploads';
-import { cutMessage, FIRST_DELAY_MS, isStoppedForGood, MAX_TRIES } from './verdict';
+import { cutMessage, FIRST_DELAY_MS, MAX_TRIES } from './verdict';
 import type { NativeUploadPayload, QueueSummary, WebUploadPayload } from '../types';
 
 // Changes and queries of the upload queue. All changes go through here, for the lists redraw on the event that this emits.
@@ -97,7 +97,7 @@ export async function summary(): Promise<QueueSummary> {
       type,
       retries: item.retries || 0,
       failed: item.failed === true,
-      terminal: isStoppedForGood(item),
+      terminal: item.terminal === true,
       createdAt: item.createdAt || 0,
       nextRetryAt: item.nextRetryAt || 0,
       lastError: item.lastError ?? '',

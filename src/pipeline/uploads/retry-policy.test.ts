@@ -3,7 +3,7 @@ import { ServiceError } from '../../net';
 import type { QueuedUpload } from './upload-store';
 import { createdRecord } from './created-record';
 import { afterFailure, isDue, refuseRetry } from './retry-policy';
-import { isStoppedForGood, verdictOf } from './verdict';
+import { verdictOf } from './verdict';
 
 const item = (fields: Partial<QueuedUpload> = {}) =>
   ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as QueuedUpload;
@@ -35,12 +35,6 @@ test.each([
   ['no network', new TypeError('Failed to fetch'), 'unreachable'],
 ])('a failed upload because of %s: %s', (_, error, verdict) => {
   expect(verdictOf(error)).toBe(verdict);
-});
-
-test('an item that an earlier version stopped because of a gateway’s page can be retried', () => {
-  const stopped = (lastError: string) => isStoppedForGood({ terminal: true, lastError });
-  const messages = ['HTTP 404', 'HTTP 404 — <html>', '文件过大', 'HTTP 413 — {"ok":false}', '太长'];
-  expect(messages.map(stopped)).toEqual([false, false, false, true, true]);
 });
 
 test('a refused account isn’t tried again automatically, and at once by the user', () => {

@@ -1,5 +1,5 @@
 import type { StoredUpload } from './upload-store';
-import { cutMessage, FIRST_DELAY_MS, isStoppedForGood, MAX_TRIES, messageOf, stopAfter, verdictOf } from './verdict';
+import { cutMessage, FIRST_DELAY_MS, MAX_TRIES, messageOf, stopAfter, verdictOf } from './verdict';
 
 // Whether and when a failed upload is tried again.
 
@@ -42,7 +42,7 @@ export type RetryRefusal = { ok: false; reason: 'terminal'; lastError: string } 
 
 /** The reason against a manual retry; null for none. */
 export function refuseRetry(item: StoredUpload, now: number): RetryRefusal | null {
-  if (isStoppedForGood(item)) return { ok: false, reason: 'terminal', lastError: item.lastError ?? '' };
+  if (item.terminal) return { ok: false, reason: 'terminal', lastError: item.lastError ?? '' };
   const rest = (item.lastAttemptAt ?? -Infinity) + MANUAL_COOLDOWN_MS - now;
   return rest > 0 && rest <= MANUAL_COOLDOWN_MS ? { ok: false, reason: 'cooldown', waitSec: Math.ceil(rest / 1000) } : null;
 }

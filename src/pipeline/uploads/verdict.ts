@@ -1,6 +1,5 @@
 import { classifyError } from '../../core';
 import { ServiceError } from '../../net';
-import type { StoredUpload } from './upload-store';
 
 // The meaning of a failed upload.
 
@@ -54,11 +53,6 @@ export function verdictOf(error: unknown): Verdict {
 export function stopAfter(verdict: Verdict): 'terminal' | 'stopped' | undefined {
   if (verdict === 'final') return 'terminal';
   return verdict === 'account' || verdict === 'blocked' ? 'stopped' : undefined;
-}
-
-/** True for a final refusal. Earlier versions also marked a gateway's page as final, or stored it as 文件过大: those don't count. */
-export function isStoppedForGood({ terminal, lastError = '' }: Pick<StoredUpload, 'terminal' | 'lastError'>): boolean {
-  return terminal === true && !/^文件过大$|^HTTP \d+($| — (?!\{))/.test(lastError);
 }
 
 /** The part of a message that is stored with its item. */
