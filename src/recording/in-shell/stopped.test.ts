@@ -267,6 +267,27 @@ test.each([['ended', endStray], ['discarded', leaveStray]])(
   },
 );
 
+test('when the shell goes on under another id just before the end, the recording is uploaded, though the rest is too short', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const upload = vi.fn(async () => false as const);
+  define({ _uploadNative: upload });
+  saveTokens({ access: 'token' });
+  window.KestroNative = {
+    startRecording: async () => ({ id: 'meeting' }),
+    stopRecording: async () => ({ id: 'rest', durationSec: 0.4 }),
+    getRecordingStatus: async () => ({ recording: false, paused: false }),
+    listRecoverable: async () => ({ items: [{ id: 'meeting', state: 'ready', durationSec: 3600 }] }),
+  };
+  const session = new RecordingSession(await NativeCapture.open(), 'ref');
+  noteSession(session);
+  await sendNativeRecording(session);
+  expect(isOwnerless('rest')).toBe(false);
+  await vi.dynamicImportSettled();
+  await vi.advanceTimersByTimeAsync(15_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledWith('meeting', 3600, expect.anything()));
+});
+
 const SHORT_REPORTS: [number, string[]][] = [[0, ['one']], [600, []]];
 
 test.each(SHORT_REPORTS)('a silent report about a recording of %i seconds deletes only a mis-tap', async (seconds, expected) => {

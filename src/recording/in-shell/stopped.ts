@@ -1,6 +1,6 @@
 import { App, showError, telemetry } from '../../core';
-import { within } from '../../net';
-import { discardNative, messageOf, pending, SHELL_MINIMUM, uploadQueue } from '../../pipeline';
+import { newKey, within } from '../../net';
+import { discardNative, messageOf, noteNative, pending, SHELL_MINIMUM, uploadQueue } from '../../pipeline';
 import type { RecordingSession } from '../session';
 import type { Origin } from '../upload';
 import { nativePayload } from './native-upload';
@@ -54,20 +54,25 @@ const MISTAP_SEC = 2;
 /** Uploads a recording that the shell has finished. */
 async function sendFinished(info: FinishedRecording, session: RecordingSession): Promise<void> {
   if (shellRecorder.unended === session) shellRecorder.unended = null;
-  // The recovery finds it in the shell's list.
-  if (!info.id) return recoverLater();
   // Missing measurements count as good ones.
   const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
-  if (sizeBytes < SHELL_MINIMUM.bytes || durationSec < SHELL_MINIMUM.seconds) {
+  const isShort = sizeBytes < SHELL_MINIMUM.bytes || durationSec < SHELL_MINIMUM.seconds;
+  const isSilent = info.isSilent || peakAbs < SHELL_MINIMUM.peak;
+  const origin = originOf(id, session);
+  if (!id || origin !== session) {
+    // Without a note, the list would ask whose recording it is.
+    if (id) noteNative(id, { clientRef: newKey(), owner: session.owner, hasEnded: true });
+    if (id && !isShort && !isSilent) await App._uploadNative(id, durationSec, info, origin);
+    // The shell still has the session's own recording, which the recovery finds in its list.
+    return recoverLater();
+  }
+  if (isShort) {
     // A mis-tap would stay in the list as an upload that always fails.
     if (session.seconds() < MISTAP_SEC) await discardNative(id);
     return refuse('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
-  if (info.isSilent || peakAbs < SHELL_MINIMUM.peak) return refuse('silent', '没收到声音');
-  const origin = originOf(id, session);
-  await App._uploadNative(id, durationSec, info, origin);
-  // The shell still has the session's own recording.
-  if (origin !== session) recoverLater();
+  if (isSilent) return refuse('silent', '没收到声音');
+  await App._uploadNative(id, durationSec, info, session);
 }
 
 /**
