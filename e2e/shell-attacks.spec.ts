@@ -462,6 +462,7 @@ test.describe('the shell', () => {
     await person.putInShell();
     await page.addInitScript(() => {
       const startedAt = Date.now() - 3_600_000;
+      localStorage.setItem('kx_native_recordings', '{"killed":{"clientRef":"its key"}}');
       window.KestroNative!.listRecoverable = async () => {
         const { _nativeId: running } = window.__kx_app;
         return {
