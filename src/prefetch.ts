@@ -1,20 +1,12 @@
 import { allViews, fetchAhead } from './core';
 import { prepare } from './core/places/navigation';
+import { openable } from './core/ui/opener';
 
-/** Modules of sheets and dialogs. */
+/** Modules that are opened without an `opener`. */
 const PARTS: (() => Promise<unknown>)[] = [
   () => import('./recording/captions/session'),
-  () => import('./search/panel'),
-  () => import('./results'),
-  () => import('./messages/sheet'),
-  () => import('./core/ui/help'),
   () => import('./imports/remove-or-retry'),
   () => import('./library/import-failure-sheet'),
-  () => import('./legal/reader'),
-  () => import('./translation/photo'),
-  () => import('./detail/export/export-sheet'),
-  () => import('./detail/summary/template-sheet'),
-  () => import('./detail/report/report-sheet'),
 ];
 
 const whenIdle = () =>
@@ -50,8 +42,11 @@ async function bring(address: string): Promise<string> {
 export async function prefetchScreens(): Promise<void> {
   await bringFiles();
   const screens = allViews().filter(({ legacy }) => !legacy).map(({ screen }) => screen).filter((screen) => typeof screen === 'function');
-  for (const fetchPart of [...screens.map((screen) => () => prepare(screen)), ...PARTS]) {
-    await whenIdle();
-    await fetchAhead(fetchPart);
+  // Screens add openers while they are imported.
+  for (const parts of [screens.map((screen) => () => prepare(screen)), PARTS, openable]) {
+    for (const fetchPart of parts) {
+      await whenIdle();
+      await fetchAhead(fetchPart);
+    }
   }
 }
