@@ -166,9 +166,6 @@ export async function prepare(screen: () => Promise<Screen>): Promise<Screen> {
   return found;
 }
 
-/** Says that a screen can't be shown. */
-export const showUnread = (view: HTMLElement, ...words: Parameters<typeof unread>) => render(unread(...words), view);
-
 /** Fetches a screen. An empty view shows that it is loading, or that loading failed. */
 export async function fetchInto<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
   const isEmpty = $$(':scope > :not(.legacy)', view).length === 0;
@@ -176,7 +173,7 @@ export async function fetchInto<Part>(view: HTMLElement, fetchScreen: () => Prom
   // The view itself tells of a failure.
   const found = await fetchAhead(fetchScreen);
   clearTimeout(waiting);
-  if (!found && isEmpty) showUnread(view, reopen, '这个页面没有加载出来', '请检查网络后再试。');
+  if (!found && isEmpty) render(unread(reopen, '这个页面没有加载出来', '请检查网络后再试。'), view);
   return found;
 }
 

@@ -1,5 +1,7 @@
+import { render } from 'lit-html';
 import { $, viewElement } from '../dom';
-import { drawAnew, showUnread } from './navigation';
+import { unread } from '../ui/state';
+import { drawAnew } from './navigation';
 import { here } from './place';
 import { viewOf } from './views';
 
@@ -18,7 +20,7 @@ export function watchForUnshown(): void {
     setTimeout(() => {
       const view = viewElement(place.view);
       const isShown = view.innerText.trim() !== '' && !$('[data-awaited]', view);
-      if (here() === place && !isShown) showUnread(view, drawAnew, '这个页面没能显示');
+      if (here() === place && !isShown) render(unread(drawAnew, '这个页面没能显示'), view);
     }, GRACE_MS);
   };
   // ResizeObserver loop warnings are error events without an error.

@@ -22,15 +22,18 @@ export const refusalOf = ({ message, error }: Pick<AccountReply, 'message' | 'er
 
 type Calls = typeof import('./account-calls');
 
-/** Drops the result of a call whose user has left meanwhile. */
-const untilBrokenOff = () => new Promise((resolve) => setTimeout(resolve));
+/**
+ * Messages are dropped while a user leaves (`userIsLeaving`). A call may have signed the user out: it settles only after that,
+ * so that the message about its result is shown.
+ */
+const untilUserHasLeft = () => new Promise((resolve) => setTimeout(resolve));
 
 /** Loads the module with the calls on first use. */
 const fetched = <Name extends keyof Calls>(name: Name) =>
   ((...args: never[]) =>
     whileUserStays(import('./account-calls'))
       .then((calls) => (calls[name] as (...args: never[]) => unknown)(...args))
-      .finally(untilBrokenOff)) as Calls[Name];
+      .finally(untilUserHasLeft)) as Calls[Name];
 
 const oneKey = () => import('./one-key');
 
@@ -77,7 +80,7 @@ export const KestroAuth = {
   /** Signs out at once, also if the request fails. */
   async logout(all = false): Promise<unknown> {
     const session = { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined };
-    const sent = sendAccount('auth/logout', session, bearer()).finally(untilBrokenOff);
+    const sent = sendAccount('auth/logout', session, bearer()).finally(untilUserHasLeft);
     signOut();
     return sent;
   },

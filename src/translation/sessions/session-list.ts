@@ -70,7 +70,7 @@ export class SessionList {
     const kind = this.filter === 'all' || this.filter === 'recent7' ? undefined : this.filter;
     const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
     const address = API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind);
-    const reply = await read<{ items?: TranslateSession[] }>(address, { retries: 1 }).catch(() => undefined);
+    const reply = await read<{ items?: TranslateSession[] }>(address).catch(() => undefined);
     if (!isNewest()) return;
     if (reply) {
       const sessions = sessionsOf(reply);
