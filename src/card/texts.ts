@@ -4,8 +4,8 @@ import { fmtPosition, fmtTime } from '../core';
 export const OTHERS = '还没归到你的账号 · 不自动同步';
 
 /** 12 MB, 0.5 MB */
-export function mb(bytes: number | undefined): string {
-  const size = (Number(bytes) || 0) / 1_048_576;
+export function mb(bytes: number): string {
+  const size = bytes / 1_048_576;
   return `${size >= 10 ? Math.round(size) : Math.round(size * 10) / 10} MB`;
 }
 
@@ -13,9 +13,9 @@ export function mb(bytes: number | undefined): string {
 export const mmss = (ms: number) => fmtPosition(Math.round(ms / 1000));
 
 /** 今天 09:05, 昨天 23:59, 8月26 14:20 */
-export function whenText(ms: number | undefined): string {
-  const date = new Date(ms ?? NaN);
-  if (!ms || ms < 0 || Number.isNaN(date.getTime())) return '';
+export function whenText(ms = 0): string {
+  if (ms <= 0) return '';
+  const date = new Date(ms);
   const midnight = new Date().setHours(0, 0, 0, 0);
   const yesterday = new Date(midnight).setDate(new Date(midnight).getDate() - 1);
   const day = ms >= midnight ? '今天' : ms >= yesterday ? '昨天' : `${date.getMonth() + 1}月${date.getDate()}`;

@@ -49,12 +49,15 @@ const spinner = () => html`<i class="kx-pen-spin" aria-hidden="true"></i>`;
 const searchAgain = () => button('重新搜索', 'scan', search);
 
 const steps = () => html`<ol class="kx-pen-steps">
-  <li>长按卡片按键<b>开机</b></li>
-  <li>把卡片<b>靠近手机</b></li>
+  <li class="card">长按卡片按键<b>开机</b></li>
+  <li class="card">把卡片<b>靠近手机</b></li>
 </ol>`;
 
+const texts = (label: unknown, sub?: unknown) =>
+  html`<span class="row-text">${label}${sub ? html`<small>${sub}</small>` : nothing}</span>`;
+
 const box = (mark: IconName, title: string, sub = '') =>
-  html`<div class="card kx-pen-card">${icon(mark)}<div><b>${title}</b>${sub ? html`<span>${sub}</span>` : nothing}</div></div>`;
+  html`<div class="card kx-pen-card">${icon(mark)}${texts(html`<b>${title}</b>`, sub)}</div>`;
 
 interface RowOptions {
   act?: string;
@@ -66,18 +69,17 @@ interface RowOptions {
 
 /** A row of the settings: plain text, a button that opens something, or a switch. */
 function row(label: string, value: string, { act, run, sub, on }: RowOptions = {}): TemplateResult {
-  const texts = html`<span class="lab">${label}${sub ? html`<small>${sub}</small>` : nothing}</span>`;
   if (on !== undefined) {
-    return html`<button type="button" class="r" role="switch" aria-checked=${on} data-act=${act}
-      @click=${run}>${texts}<span class="switch"></span></button>`;
+    return html`<button type="button" class="row" role="switch" aria-checked=${on} data-act=${act}
+      @click=${run}>${texts(label, sub)}<span class="switch"></span></button>`;
   }
-  const content = html`${texts}${value ? html`<span class="val">${value}</span>` : nothing}`;
+  const content = html`${texts(label, sub)}${value ? html`<span class="row-value">${value}</span>` : nothing}`;
   return act
-    ? html`<button type="button" class="r" data-act=${act} @click=${run}>${content}${icon('forward')}</button>`
-    : html`<div class="r">${content}</div>`;
+    ? html`<button type="button" class="row" data-act=${act} @click=${run}>${content}${icon('forward')}</button>`
+    : html`<div class="row">${content}</div>`;
 }
 
-const rows = (...content: unknown[]) => html`<div class="kx-pen-rows">${content}</div>`;
+const rows = (...content: unknown[]) => html`<div class="rows kx-pen-rows">${content}</div>`;
 
 // Looking for a card
 
@@ -94,18 +96,17 @@ const viewPaused: View = ({ error }) => html`
 
 const viewDeviceList: View = (card) => html`
   ${status('选择设备')}
-  <div class="kx-pen-list">${repeat(card.devices, ({ address }) => address, (device) => deviceItem(card, device, '连接'))}</div>
+  <div class="rows kx-pen-list">${repeat(card.devices, ({ address }) => address, (device) => deviceItem(card, device, '连接'))}</div>
   ${card.scanPhase === 'paused' ? foot(searchAgain()) : small('搜索中…')}
 `;
 
+const tag = (text: string) => html`<span class="chip accent">${text}</span>`;
+
 function deviceItem({ connecting, paired }: CardState, { address, name, rssi }: PenDevice, tail: string): TemplateResult {
   const isPicked = connecting === address;
-  return html`<button type="button" class="kx-pen-item" data-act="pick" data-addr=${address} @click=${() => connect(address)}>
-    <span class="lab">
-      <b><bdi>${name || UNNAMED}</bdi>${paired?.address === address ? html`<span class="tag g">已配对</span>` : nothing}</b>
-      <small>${isPicked ? '正在连接…' : signalText(rssi)}</small>
-    </span>
-    ${isPicked ? spinner() : html`<span class="tag b">${tail}</span>`}
+  const title = html`<b><bdi>${name || UNNAMED}</bdi>${paired?.address === address ? tag('已配对') : nothing}</b>`;
+  return html`<button type="button" class="row kx-pen-item" data-act="pick" data-addr=${address} @click=${() => connect(address)}>
+    ${texts(title, isPicked ? '正在连接…' : signalText(rssi))}${isPicked ? spinner() : tag(tail)}
   </button>`;
 }
 
@@ -114,7 +115,7 @@ const FAILED_HINT = '可能被其他设备连着，或太远';
 const viewConnectFailed: View = (card) => {
   const { devices, connectFailed: address, paired } = card;
   const device = devices.find((found) => found.address === address) ?? { address, name: paired?.name, rssi: -70 };
-  return html`${status('连接失败', FAILED_HINT)}<div class="kx-pen-list">${deviceItem(card, device, '重试')}</div>`;
+  return html`${status('连接失败', FAILED_HINT)}<div class="rows kx-pen-list">${deviceItem(card, device, '重试')}</div>`;
 };
 
 const viewBluetoothOff: View = () => html`
@@ -146,7 +147,7 @@ const viewJustConnected: View = (card) => {
 
 const viewConnected: View = (card) => {
   const waiting = unsynced(card);
-  const size = waiting.reduce((sum, entry) => sum + (Number(entry.size) || 0), 0);
+  const size = waiting.reduce((sum, entry) => sum + entry.size, 0);
   return knownCard(card, {
     on: true,
     label: '已连接',
@@ -188,7 +189,7 @@ function deviceCard(card: CardState, { on, label, sub }: Condition): TemplateRes
         @click=${openRename}><bdi>${name}</bdi>${icon('edit')}</button>
       ${model && model !== name ? html`<small class="kx-pen-model">${model}</small>` : nothing}
       <p class="line">
-        <span class="pill ${on ? 'on' : ''}">${label}</span>
+        <span class="chip pill ${on ? 'accent' : ''}">${label}</span>
         ${sub ? subtitle(sub, on) : nothing}
       </p>
     </div>
@@ -294,10 +295,9 @@ const viewStorage: View = ({ entries }) => html`
   ${status('设备存储', entries.length > 0 ? `${entries.length} 段` : '')}
   ${entries.length === 0
     ? html`<p class="kx-pen-tip">连接后才能读取</p>`
-    : html`<div class="kx-pen-list">
-          ${repeat(entries, ({ name }) => name, ({ durationMs, size, synced }) => html`<div class="kx-pen-item">
-            <span class="lab"><b>${mmss(durationMs)}</b><small>${mb(size)}</small></span>
-            <span class="tag ${synced ? 'g' : 'b'}">${synced ? '已同步' : '待同步'}</span>
+    : html`<div class="rows kx-pen-list">
+          ${repeat(entries, ({ name }) => name, ({ durationMs, size, synced }) => html`<div class="row kx-pen-item">
+            ${texts(html`<b>${mmss(durationMs)}</b>`, mb(size))}${tag(synced ? '已同步' : '待同步')}
           </div>`)}
         </div>
         ${small('卡片上的内容需在设备上清理')}`}
