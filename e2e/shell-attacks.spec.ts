@@ -12,7 +12,7 @@ test.setTimeout(90_000);
 /** Waits until a recording that doesn't belong to this page is long enough for an upload. */
 const enoughRecorded = (page: Page) =>
   expect
-    .poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec))
+    .poll(() => page.evaluate(async () => Number((await window.KestroNative!.getRecordingStatus!())!.session!.durationSec)))
     .toBeGreaterThan(1.2);
 
 /**

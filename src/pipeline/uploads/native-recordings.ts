@@ -68,7 +68,7 @@ const ANSWER_MS = 5000;
 /** All of the shell's recordings, of any user; undefined for an empty answer. Rejects without an answer. */
 async function listAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined> {
   const answer = await within(ms, injected.ask('listRecoverable'));
-  return answer && identified(answer.items);
+  return answer && identified(answer.items, { numbers: ['durationSec', 'sizeBytes', 'peakAbs', 'startedAt'] });
 }
 
 /** The shell's recordings, unfinished or not yet uploaded, without those of other users. Rejects without an answer. */

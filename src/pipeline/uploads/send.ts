@@ -1,5 +1,5 @@
 import { App, type Recording } from '../../core';
-import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens } from '../../net';
+import { absoluteApi, APP_KEY, FIRST_API, inForm, KestroAuth, loadTokens } from '../../net';
 import { injected } from '../../shell';
 import type { ToSend } from './upload-store';
 import { isOwn } from '../owner';
@@ -61,7 +61,8 @@ async function sendFromShell(recording: NativeUploadPayload, owner?: string): Pr
     if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
     const { access } = loadTokens();
     const headers = { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) };
-    return (await injected.ask('uploadRecording', id, absoluteApi(FIRST_API.records).href, headers, fields)) ?? { status: 0 };
+    const answer = await injected.ask('uploadRecording', id, absoluteApi(FIRST_API.records).href, headers, fields);
+    return answer ? inForm(answer, { numbers: ['status'] }) : { status: 0 };
   });
   return createdRecord(reply);
 }

@@ -1,5 +1,5 @@
 import { App } from '../../core';
-import { asText, holdReload, within } from '../../net';
+import { asText, holdReload, inForm, within } from '../../net';
 import { listedRecordings, nativeNote } from '../../pipeline';
 import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../../shell';
 import type { RecordingSession } from '../session';
@@ -29,9 +29,15 @@ export function unlessRefused<Answer>(answer: Answer): Answer {
   return answer;
 }
 
+/** The shell's report of a finished recording. Throws when it is a refusal. */
+export const reportOf = (info: NativeRecordingInfo): NativeRecordingInfo =>
+  inForm(unlessRefused(info), { numbers: ['durationSec', 'sizeBytes', 'peakAbs'] });
+
 /** The recorder's status, for this page's recording or an ended page's; undefined without an answer. */
-export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
-  return within(ANSWER_MS, injected.ask('getRecordingStatus')).catch(() => undefined);
+export async function shellStatus(): Promise<NativeRecordingStatus | undefined> {
+  const status = await within(ANSWER_MS, injected.ask('getRecordingStatus')).catch(() => undefined);
+  inForm(status?.session ?? {}, { numbers: ['durationSec'] });
+  return status;
 }
 
 /** Some shells report no active recording while one is paused. */
@@ -64,8 +70,8 @@ export async function stopShell(seconds: number, nativeId = ''): Promise<Finishe
   const stopping = injected.ask('stopRecording');
   // Limited, for a missing answer must not hold up the next recording.
   void noteEnding(within(longestMergeMs(seconds), stopping));
-  const info = unlessRefused(await stopping);
-  if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
+  const info = reportOf((await stopping) ?? {});
+  if (Object.keys(info).length === 0) throw new Error('native returned empty info');
   const reported = asText(info.id);
   if (reported && nativeId && reported !== nativeId && nativeNote(reported)) throw new Error('native ended another recording');
   // The shell may have gone on under another id than at the start.

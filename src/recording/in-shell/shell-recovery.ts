@@ -8,7 +8,7 @@ import type { RecordingSession } from '../session';
 import { isCapturing } from '../talks';
 import { nativePayload } from './native-upload';
 import { recordedSeconds } from './recorded-seconds';
-import { longestMergeMs, unlessRefused } from './shell-recorder';
+import { longestMergeMs, reportOf } from './shell-recorder';
 import { checkLater, keepUnsent } from './stray-check';
 
 // Uploads the recordings that the shell has kept: interrupted ones, and those that ended without a report to the page.
@@ -140,7 +140,7 @@ function withinDeadline(item: RecoverableSession): Promise<boolean> {
 /** Merges and uploads a recording. False when that fails or takes too long; a late file is still uploaded. */
 async function finishSession({ id, durationSec }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
   if (!injected.has('recoverRecording')) return false;
-  const merged = injected.ask('recoverRecording', id).then(unlessRefused);
+  const merged = injected.ask('recoverRecording', id).then((info) => info && reportOf(info));
   const uploaded = merged.then((info) => {
     if (!info) throw new Error('RECOVER_FAILED');
     return App._uploadNative(asText(info.id) || id, info.durationSec ?? durationSec ?? 0, info, origin);
