@@ -58,7 +58,7 @@ export function installRecordingView(): void {
   });
   whileRecording((session) => ($('.phone-rectimer', view)!.textContent = fmtClock(session.seconds())));
 
-const isOver = () => !currentRecording() && !showsCard();
+  const isOver = () => !currentRecording() && !showsCard();
   defineView({ name: 'transcript', isOver });
   on('view-entered', ({ view: entered }) => {
     if (entered !== 'transcript') return;

@@ -10,7 +10,7 @@ export const isCapturing = () => isRecorderBusy() || isTalking();
 
 export function whenTalkEnds(): Promise<void> {
   return new Promise((resolve) => {
-const check = () => {
+    const check = () => {
       if (isTalking()) return;
       off();
       resolve();

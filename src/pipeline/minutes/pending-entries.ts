@@ -45,7 +45,7 @@ export function saveEntries(): void {
 
 function storedEntries(): PendingEntry[] {
   const stored = loadJson<PendingEntry[]>(STORED);
-  return Array.isArray(stored) ? stored.filter((entry) => entry?.recId) : [];
+  return Array.isArray(stored) ? stored : [];
 }
 
 /** Includes the entries of ended pages. */

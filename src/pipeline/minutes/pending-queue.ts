@@ -9,14 +9,13 @@ import { clearPlaceholder, placeholderNativeIds, placeholderRows, putPlaceholder
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
 
 function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
-  if (!record?.id) return;
   const known = entryOf(record.id);
   if (known && !known.expiredAt) return;
   if (known) forget(known);
   const entry: PendingEntry = {
     recId: record.id,
     nativeId: options.nativeId ?? '',
-    kind: kind === 'import' ? 'import' : 'rec',
+    kind,
     title: record.title ?? '',
     durationSec: Number(record.duration_sec) || 0,
     etaSec: Number(record.metadata?.eta_sec) || 0,
@@ -92,7 +91,7 @@ const published = {
   enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
     if (!record?.id) return;
     const taken = takePlaceholder(kind, options.nativeId);
-    enqueue(record, kind, { ...options, nativeId: options.nativeId || taken });
+    enqueue(record, kind === 'import' ? 'import' : 'rec', { ...options, nativeId: options.nativeId || taken });
   },
   clearPlaceholder,
   subText: (of: string | { recId: string }) => ofEntry(of, (entry) => entryRow(entry).sub, ''),

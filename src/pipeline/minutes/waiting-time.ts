@@ -58,16 +58,16 @@ export function entryRow(entry: PendingEntry, now = Date.now()): PendingRow {
   const failed = entry.state === 'tr_failed';
   return {
     recId: entry.recId,
-    kind: entry.kind || 'rec',
+    kind: entry.kind,
     state: entry.state,
     title: entry.title || (entry.kind === 'import' ? '导入的录音' : '录音'),
-    titleRaw: entry.title || '',
-    nativeId: entry.nativeId || '',
+    titleRaw: entry.title,
+    nativeId: entry.nativeId,
     sub: subtitle(entry.state, countDown(entry, now)),
     pct: percentage(entry, now),
     failed,
     draftReady: entry.draftSeen,
-    draftCount: (entry.draftDecisions || 0) + (entry.draftTodos || 0),
+    draftCount: entry.draftDecisions + entry.draftTodos,
     tag: failed ? '需处理' : entry.draftSeen ? '初稿可读' : '处理中',
     local: false,
   };

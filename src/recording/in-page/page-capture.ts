@@ -98,7 +98,7 @@ export class PageCapture implements Capture {
     return this.source.level();
   }
 
-  canReport():  boolean {
+  canReport(): boolean {
     return true;
   }
 
