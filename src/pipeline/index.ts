@@ -16,7 +16,7 @@ export { createdRecord, type UploadReply } from './uploads/created-record';
 export { DRAFT_LENGTH, RecorderBusy } from './uploads/send';
 export { soundFile } from './uploads/sound-file';
 export type * from './types';
-export { checkUploadable, reasonAgainstUpload, type OverLimit } from './uploads/upload-limits';
+export { checkUploadable, reasonAgainstUpload } from './uploads/upload-limits';
 export { PAGE_MINIMUM_BYTES, SHELL_MINIMUM, UPLOAD_LIMITS } from './uploads/upload-limits';
 export { totalSeconds } from './minutes/waiting-time';
 

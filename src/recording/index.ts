@@ -17,8 +17,7 @@ import './recording.css';
 
 export { paragraphsOf } from './captions/paragraphs';
 export { captions } from './captions';
-export { currentRecording, type RecordingChange } from './current';
-export { notices, type NoticeTone } from './notices';
+export { currentRecording } from './current';
 export type { RecordingSession } from './session';
 
 declare module '../core/app' {

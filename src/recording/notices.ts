@@ -2,7 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, announce, viewElement } from '../core';
 
-export type NoticeTone = 'info' | 'warn' | 'danger';
+type NoticeTone = 'warn' | 'danger';
 
 const shown = new Map<string, { text: string | TemplateResult; tone: NoticeTone }>();
 

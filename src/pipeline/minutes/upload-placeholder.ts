@@ -8,7 +8,7 @@ import { BY_SHELL, isSafe, whereIs, type Kept } from '../uploads/kept';
 
 const UPLOADING = '__uploading__';
 
-export interface PlaceholderOptions {
+interface PlaceholderOptions {
   kind?: 'rec' | 'import';
   title?: string;
   nativeId?: string;

@@ -14,7 +14,7 @@ export const longestMs = (bytes: number) => 180_000 + (bytes / MIN_BYTES_PER_SEC
 const BUFFERED_BYTES = 4_194_304;
 const TICK_MS = 5000;
 
-export interface PostOptions {
+interface PostOptions {
   /** The owner of the sound: it is never uploaded to another account. */
   owner?: string;
   signal?: AbortSignal;

@@ -13,7 +13,7 @@ import { RecorderBusy } from './send';
 import { cutMessage, messageOf, verdictOf } from './verdict';
 import { endSending, isLate, lockOf, runningUpload, stopSending, UploadCancelled } from './running-uploads';
 
-export interface ScanStats {
+interface ScanStats {
   trigger: string;
   candidates: number;
   claimed: number;

@@ -3,7 +3,7 @@ import { activeView, announce, App, fmtPosition, on, publish, telemetry, toast }
 import { isSafe, UPLOAD_LIMITS } from '../../pipeline';
 import { injected } from '../../shell';
 import { currentRecording } from '../current';
-import { notices, type NoticeTone } from '../notices';
+import { notices } from '../notices';
 import type { RecordingSession } from '../session';
 import { LOW_STORAGE, warnOnOtherViews } from '../warnings';
 import { bannerFor, micQualityState, storageLevel, unsavedBanner, type Banner } from './rules';
@@ -62,7 +62,7 @@ class Guard {
     if (this.shown === (banner?.kind ?? null)) return;
     this.shown = banner?.kind ?? null;
     if (banner) {
-      notices.show(NOTICE, template(banner), TONES[banner.kind]);
+      notices.show(NOTICE, template(banner), ['stop', 'unsaved'].includes(banner.kind) ? 'danger' : 'warn');
       announce(`${banner.title} ${banner.desc}`);
     } else {
       notices.hide(NOTICE);
@@ -72,14 +72,6 @@ class Guard {
     if (banner?.kind === 'unsaved' && activeView() !== 'transcript') toast(banner.desc, 8000);
   }
 }
-
-const TONES: { [kind in Banner['kind']]: NoticeTone } = {
-  stop: 'danger',
-  unsaved: 'danger',
-  warn: 'warn',
-  'mic-blocked': 'warn',
-  'mic-adjusted': 'warn',
-};
 
 const template = ({ kind, title, desc, actions: [finish, clean] }: Banner) => html`
   <div role="group" aria-label=${title} data-kind=${kind}>

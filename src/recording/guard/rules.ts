@@ -1,7 +1,7 @@
 import { fmtPosition } from '../../core';
 import { whereIs, type Kept } from '../../pipeline';
 
-export type StorageLevel = 'unknown' | 'ok' | 'warn' | 'stop';
+type StorageLevel = 'unknown' | 'ok' | 'warn' | 'stop';
 /** "adjusted" needs no action; "blocked" needs the user. */
 export type MicrophoneState = 'normal' | 'adjusted' | 'blocked';
 

@@ -20,7 +20,7 @@ const MP4 = ['audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
 /** Newer iPhones support both formats; MP4 is the one that plays on all of them. */
 const MIME_TYPES = /Apple/.test(navigator.vendor) ? [...MP4, ...WEBM] : [...WEBM, ...MP4];
 
-export interface MicrophoneWatcher {
+interface MicrophoneWatcher {
   /** The recorder has changed its state, perhaps unasked. */
   changed(): void;
   /** The system has muted the microphone, for a call, say, or unmuted it. */

@@ -78,7 +78,7 @@ async function join(id: string, number: number, until: number): Promise<void> {
 const MAX_READS = 3;
 const failedReads = new Map<string, number>();
 
-export interface StoredSlices {
+interface StoredSlices {
   readable: Slice[];
   lost: { number: number; seconds: number }[];
 }
