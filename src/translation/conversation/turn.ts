@@ -34,7 +34,6 @@ export class Turn {
   unspoken = '';
   /** The complete text. The user may correct it. */
   private whole: Pair | undefined;
-  private corrections = 0;
   private ending: Promise<void> | undefined;
   private readonly scope = new AbortController();
   private readonly interpreter: Interpreter;
@@ -52,9 +51,9 @@ export class Turn {
     return this.whole !== undefined;
   }
 
-  /** The number of finished texts, for `SpokenTalk`; a correction counts as one more. */
+  /** The number of finished texts, for `SpokenTalk`. */
   get finished(): number {
-    return this.interpreter.subtitles.pairs.length + Number(this.complete) + this.corrections;
+    return this.interpreter.subtitles.pairs.length + Number(this.complete);
   }
 
   get unheard(): Omit<UnheardSpeech, 'at'> | undefined {
@@ -86,7 +85,6 @@ export class Turn {
 
   correct(src: string, dst: string): void {
     this.whole = { src, dst };
-    this.corrections++;
   }
 }
 
