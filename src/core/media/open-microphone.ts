@@ -1,7 +1,7 @@
 import { microphoneConstraints, wantsRawCapture } from './microphone';
 import { endSound } from './one-sound';
 
-export interface OpenMicrophone {
+interface OpenMicrophone {
   /** Shared by all listeners: never stop its tracks. */
   stream: MediaStream;
   /** Without the system's processing. */

@@ -2,7 +2,7 @@ import { keepRunning } from './keep-running';
 import batcher from './pcm-batcher.js?raw';
 import { toPcm, type Pcm } from './pcm';
 
-export interface PcmCapture {
+interface PcmCapture {
   /** The real rate of the frames: 16000 where the device supports it. */
   sampleRate: number;
   path: 'worklet' | 'script';

@@ -11,7 +11,7 @@ const TESTED_SAMPLES = 24_000;
 const WANTED_PEAK = 20_000;
 
 /** Thresholds for the peak of a frame. */
-export interface SpeechPeaks {
+interface SpeechPeaks {
   /** Louder frames count as speech, and adjust the gain. */
   speech: number;
   /** Louder frames are amplified. */

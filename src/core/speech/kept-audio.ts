@@ -69,8 +69,7 @@ export class KeptAudio {
   }
 
   private forgetOld(seconds: number): void {
-    let first = this.sent.length;
-    for (let samples = seconds * this.sampleRate; first > 0 && (samples -= this.sent[first - 1]!.frame.length) >= 0; ) first--;
-    this.sent.splice(0, first);
+    let tooMany = this.sent.reduce((sum, { frame }) => sum + frame.length, 0) - seconds * this.sampleRate;
+    while (tooMany > 0) tooMany -= this.sent.shift()!.frame.length;
   }
 }
