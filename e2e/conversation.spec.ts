@@ -403,6 +403,21 @@ test('a conversation that is left before the service answers is saved with its l
   expect(site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
+test('while the voice of a translation is fetched again, its button shows a spinner', async ({ page, person, site }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  const { begin, release } = await openConversation(page);
+  await begin();
+  await release();
+  await expect(page.locator('.rpl.playing')).toBeVisible();
+  const again = page.getByRole('button', { name: '重播译文' });
+  await expect(again).toBeVisible();
+  site.service.faults.add({ path: 'translate/tts', delayMs: 3000 });
+  await again.tap();
+  await expect(page.locator('.rpl.playing.od-making')).toBeVisible();
+});
+
 test('the late end of one conversation doesn’t stop the spoken translation of the next', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, finalMs: 60_000, keeps: true });
   await giveVoice(page);

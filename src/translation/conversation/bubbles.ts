@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { classMap } from 'lit-html/directives/class-map.js';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, LAYER, openOverlay } from '../../core';
@@ -40,7 +41,7 @@ function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit
       ${dst && !live
         ? html`<button type="button" class="icon-button" aria-label="给对方看"
               @click=${() => showFlipped(dst, languages.to)}>${icon('eye')}</button>
-            <button type="button" class="icon-button rpl ${isSpoken ? 'playing' : ''}" aria-label=${isSpoken ? '停止播报' : '重播译文'}
+            <button type="button" class="icon-button rpl ${classMap({ playing: isSpoken })}" aria-label=${isSpoken ? '停止播报' : '重播译文'}
             @click=${({ currentTarget }: Event) => replay(turn, currentTarget as HTMLElement)}>${icon('speaker')}</button>`
         : nothing}</header>
     <p class="src" lang=${languages.from}>${src}${live ? html`<i class="od-cur"></i>` : nothing}</p>
