@@ -1,9 +1,7 @@
 import { emit, toast } from '../../core';
-import { conclude, fold, nothingYet } from '../../core/answers/progress';
+import { fold, nothingYet } from '../../core/answers/progress';
 import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
-import type { AgentRun } from '../runs/agent-run';
-import { followRun } from '../runs/follow';
 import { reasonOf } from '../runs/reason';
 import { load, shown } from './approvals';
 
@@ -26,7 +24,6 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   };
   show(0);
   let run = nothingYet;
-  let problem: unknown;
   try {
     if (anew) await send('POST', API.recordClearRejected(recordId)).catch(() => undefined);
     const order = { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' };
@@ -35,24 +32,15 @@ export async function draftActions(recordId: string, anew = false): Promise<void
       show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
     }
   } catch (error) {
-    problem = error;
+    if (signal.aborted) return;
+    // A run that has begun goes on at the service when the stream breaks.
+    if (!run.id) toast(`起草失败：${reasonOf(error)}`);
   }
-  // When the stream breaks, the run goes on at the service. Starting another one would draft everything twice.
-  const isDone = conclude(run) !== undefined || (await endsWell(recordId, run.id, signal).catch(() => false));
-  if (signal.aborted) return;
-  if (problem && !isDone) toast(`起草失败：${reasonOf(problem)}`);
+  emit('drafts-changed');
+  // First the runs: the button that starts a run must not be back while this one goes on.
+  if (shown.recordId === recordId) await load(recordId);
   drafting.delete(recordId);
   emit('approvals-changed');
-  emit('drafts-changed');
-  if (shown.recordId === recordId) await load(recordId);
-}
-
-/** Waits for the end of a run. True unless the run has failed. */
-async function endsWell(recordId: string, runId: string | undefined, signal: AbortSignal): Promise<boolean> {
-  if (!runId) return false;
-  let last: AgentRun | undefined;
-  for await (const found of followRun(recordId, ({ id }) => id === runId, signal)) last = found;
-  return last !== undefined && last.status !== 'error' && last.status !== 'aborted';
 }
 
 whenUserLeaves(() => drafting.clear());
