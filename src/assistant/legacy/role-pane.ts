@@ -2,10 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, icon, type Recording } from '../../core';
 import '../../core/ui/desk.css';
 import { statusOf } from '../../core/answers/progress';
+import { isForInputMethod } from '../../core/ui/input-method';
 import { roleName } from '../runs/agent-run';
 import { continueAgentRun, launchAgentRun, roleRun, ROLES, type RoleRun } from './role-runs';
 import { entriesOf, stepCounts, timeline, type RecordedRun } from './timeline';
-import { keepUnfinished } from './unfinished';
 
 const STATES: { [status: string]: { label: string; tone: string } } = {
   queued: { label: '排队中', tone: '' },
@@ -59,6 +59,9 @@ function factsOf(run: RoleRun['progress']): string {
   const tokens = (usage?.tokens_in ?? 0) + (usage?.tokens_out ?? 0);
   return `${iteration} 轮 · ${all} 工具调用 · ${made} 产出${pending ? ` · ${pending} 待确认` : ''}${tokens ? ` · ${tokens} tokens` : ''}`;
 }
+
+/** Enter that only picks a candidate of an input method must not submit the form. */
+const keepUnfinished = (event: KeyboardEvent) => event.key === 'Enter' && isForInputMethod(event) && event.preventDefault();
 
 /** A form for a further instruction. The text is cleared once the assistant has taken it. */
 function followUp(role: string, isBusy: boolean): TemplateResult {

@@ -1,9 +1,8 @@
 import { App, emit, on, parseTime, toast } from '../../core';
-import { API, send, ServiceError, userSignal, whenUserLeaves } from '../../net';
+import { API, listOf, read, send, ServiceError, userSignal, whenUserLeaves } from '../../net';
 import { streamEvents, type AgentRunSnapshot } from '../../net/event-stream';
 import { shown } from '../confirm/approvals';
-import type { AgentRun } from '../runs/agent-run';
-import { followRun } from '../runs/follow';
+import { isAtWork, type AgentRun } from '../runs/agent-run';
 import { reasonOf } from '../runs/reason';
 import { conclude, fold, nothingYet, statusOf, type RunProgress } from '../../core/answers/progress';
 import { entriesOf, stepCounts } from './timeline';
@@ -112,19 +111,25 @@ async function request(run: RoleRun, signal: AbortSignal): Promise<void> {
 }
 
 const CLOCKS_DIFFER_MS = 60_000;
+const LOOK_AGAIN_MS = 3000;
+const MOST_LOOKS = 100;
 
 /**
  * Looks for a lost run at the service, and follows it to its end. False when the service has not begun the run: only then may it
  * be started again, or its todos and drafts would exist twice.
  */
 async function recoverRun(run: RoleRun, signal: AbortSignal): Promise<boolean> {
-  let isThere = false;
-  for await (const snapshot of followRun(run.recordId, (one) => isSameRun(run, one), signal)) {
-    isThere = true;
+  for (let looks = 0; looks < MOST_LOOKS; looks++) {
+    const { runs: listed } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(run.recordId), { retries: 2, signal });
+    const snapshot = listOf(listed).find((one) => isSameRun(run, one));
+    if (!snapshot) return looks > 0;
     knownIds.add(snapshot.id);
     change(run, { progress: { ...run.progress, id: snapshot.id, snapshot }, problem: undefined });
+    if (!isAtWork(snapshot)) return true;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    signal.throwIfAborted();
   }
-  return isThere;
+  throw new Error('still at work');
 }
 
 /** A run that was lost before it had an id is recognised by its role and its time. */

@@ -102,7 +102,7 @@ export const withLastTextFinal = (run: RunProgress): RunProgress =>
 export function conclude(run: RunProgress): RunProgress | undefined {
   const { snapshot, isOldText } = run;
   const last = snapshot?.final_message?.trim() ? snapshot.final_message : '';
-  const text = (isOldText ? '' : run.text) || '';
+  const text = isOldText ? '' : run.text;
   if (!run.isFinal && last) return { ...run, text: last, isOldText: false, isFinal: true };
   if (!run.isFinal && statusOf(run) !== 'awaiting_approval') return undefined;
   if (saidBy({ ...run, text }).trim()) return { ...run, text, isOldText: false };
