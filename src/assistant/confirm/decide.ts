@@ -114,14 +114,12 @@ export async function decide(recordId: string, group: ApprovalGroup, approved: b
   }
 }
 
-/** Checks that the draft still waits, as the user has read it, and refuses its copies. `isFirst`: it had no decision before. */
-async function prepare(recordId: string, group: ApprovalGroup, approved: boolean, isFirst: boolean): Promise<void> {
+/** Checks that the draft still waits, as the user has read it, and refuses its copies. */
+async function prepare(recordId: string, group: ApprovalGroup, approved: boolean): Promise<void> {
   const id = idOf(group);
   const runs = await readRuns(recordId);
-  const earlier = isFirst ? undefined : decisionOn(recordId, id);
   const others = decisionsOn(recordId).filter((one) => one.id !== id && one.decision.deed === deedOf(group));
-  if (earlier && !isOutcomeOpen(earlier)) throw new Notice(earlier.state === 'gone' ? (earlier.reason ?? GONE) : HANDLED);
-  if (!mayDecide(approved, earlier, others.map((one) => one.decision))) throw new ServiceError(STILL_WORKING, 409, 'AT_IT');
+  if (!mayDecide(approved, undefined, others.map(({ decision }) => decision))) throw new ServiceError(STILL_WORKING, 409, 'AT_IT');
   const drafts = offeredGroups(recordId, actionsIn(runs)).map(draftsOf).find((all) => all.some((draft) => idOf(draft) === id));
   if (!drafts) throw new Notice(GONE);
   if (approved && readableTextOf(drafts) !== readableTextOf(draftsOf(group))) throw new Notice('草稿刚有更新，请看过后再确认');
@@ -133,17 +131,20 @@ async function prepare(recordId: string, group: ApprovalGroup, approved: boolean
 async function sendDecision(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<void> {
   const id = idOf(group);
   const signal = userSignal();
+  // Another window has been faster.
+  const earlier = decisionOn(recordId, id);
+  if (isOutcomeOpen(earlier)) throw new ServiceError(STILL_WORKING, 409, 'AT_IT');
+  if (earlier) throw new Notice(earlier.state === 'gone' ? (earlier.reason ?? GONE) : HANDLED);
   const body = text.edited_body ?? draftOf(group.approval).body;
   const begin = () => {
     const decision = newDecision(group, approved, approved && hasOwnText(group.approval) ? { body } : {});
     if (!storeDecision(recordId, id, decision)) throw new ServiceError('手机存储空间不足', 0, 'FULL');
     return decision;
   };
-  const isFirst = !decisionOn(recordId, id);
   // Stored before it is sent: if the page ends meanwhile, the next one says that it didn't arrive.
-  if (isFirst) begin();
-  await prepare(recordId, group, approved, isFirst).catch((error: unknown) => {
-    if (isFirst && !signal.aborted) storeDecision(recordId, id);
+  begin();
+  await prepare(recordId, group, approved).catch((error: unknown) => {
+    if (!signal.aborted) storeDecision(recordId, id);
     throw error;
   });
   signal.throwIfAborted();
