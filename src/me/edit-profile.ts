@@ -43,7 +43,7 @@ export function openEditProfile(): void {
     // Typed texts are kept if the page was closed by a notification, say, and not by the user.
     if (activeView() === beneath) forgetTyped();
   };
-  const page = openPage({ title: '编辑资料', onClose }, html``);
+  const page = openPage({ title: '编辑资料', onClose });
   open = page;
   page.element.id = 'kx-zedit';
 

@@ -2,7 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
 import { onReturn } from '../core/moments/on-return';
 import { inPieces } from '../core/lists/in-pieces';
-import { awaited } from '../core/ui/state';
+import { awaited, unread } from '../core/ui/state';
 import { told } from '../core/ui/told';
 import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';
@@ -18,7 +18,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   const paint = () => {
     if (signal.aborted) return;
     const { shown } = vocabulary;
-    render(shown ? content(shown) : failed ? failure : waiting, view);
+    render(shown ? content(shown) : failed ? unread(load, '词库没有加载出来', '请检查网络后再试。') : awaited(), view);
   };
 
   const load = async () => {
@@ -106,11 +106,6 @@ export async function enter({ view, signal }: Visit): Promise<void> {
       : html`<p class="rows-note">还没有自建术语。把常被听错的人名/公司名/行话加进来。</p>`}
     <p class="rows-note">通用专名 ${vocabulary.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
     ${vocabulary.isStored ? nothing : html`<p class="rows-note">${told('正在保存，断网时会在联网后继续')}</p>`}
-  </div>`;
-  const waiting = awaited();
-  const failure = html`<div class="state">
-    ${icon('warning')}<strong>词库没有加载出来</strong><span>请检查网络后再试。</span>
-    <button type="button" class="button primary" @click=${load}>重试</button>
   </div>`;
 
   onReturn(load, signal);

@@ -91,9 +91,6 @@ export function openCommitment(commitment: Commitment, group: Group, followUp: I
         : button('催办 · 生成跟进草稿', 'quiet', '生成中…', draft, '已生成跟进草稿，见下方「智能跟进」')}
     </div>`);
 
-  const sheet = openSheet(
-    { title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords(due)].filter(Boolean).join(' · ') },
-    nothing,
-  );
+  const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords(due)].filter(Boolean).join(' · ') });
   paint();
 }

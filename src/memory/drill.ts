@@ -20,7 +20,7 @@ export const closeDrill = (): void => sheet?.close();
 
 export async function openDrill(title: string, load: () => Promise<Drill>): Promise<void> {
   const isNewest = opening.begin();
-  sheet ??= openSheet({ title, onClose: () => (sheet = undefined) }, nothing);
+  sheet ??= openSheet({ title, onClose: () => (sheet = undefined) });
   sheet.update(html`<p class="desk-none">加载中…</p>`, { title, sub: undefined });
   try {
     const { content, ...head } = await load();

@@ -1,6 +1,7 @@
-import { html, nothing, type TemplateResult } from 'lit-html';
+import { html, type TemplateResult } from 'lit-html';
 import { icon, openRecord, parseTime, type Recording } from '../core';
 import { openSheet } from '../core/ui/sheet';
+import { unread } from '../core/ui/state';
 import '../core/ui/desk.css';
 import { API, read, ServiceError } from '../net';
 import './memory.css';
@@ -12,7 +13,7 @@ const MOST = 8;
 /** Shows the recordings on which a pattern is based. `title` replaces the name of its kind. */
 export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title = patternName(kind)): void {
   const ids = evidence_record_ids?.filter(Boolean) ?? [];
-  const panel = openSheet({ title, sub: text, name: 'side-panel' }, nothing);
+  const panel = openSheet({ title, sub: text, name: 'side-panel' });
   panel.element.id = 'kx-pattern-drill';
   const show = (records: unknown) =>
     panel.update(html`<h3 class="desk-head">证据 · ${ids.length} 段录音</h3>
@@ -32,7 +33,7 @@ export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title
     show(
       isGone
         ? message('证据 record 已不可达。')
-        : html`<div class="state"><strong>加载证据失败。</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`,
+        : unread(load, '加载证据失败。'),
     );
   };
   if (ids.length) void load();

@@ -91,14 +91,14 @@ export function enter({ view, signal }: Visit): void {
     void load();
   };
   const failed = () => failure(() => load(true));
-  const followUps = new FollowUps(paint, signal);
+  const followUp = followUpButtons(paint, signal);
   const load = async (anew = making.has(days)) => {
     const isNewest = newest.begin();
     const asked = anew ? makeAnew(days) : read<Report>(API.aggInsight(days), { retries: 2, signal });
     content = () => awaited(anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…');
     paint();
     const next = await asked.then(
-      (report) => (Object.keys(report).length ? () => reportView(report, followUps) : failed),
+      (report) => (Object.keys(report).length ? () => reportView(report, followUp) : failed),
       // A refusal with a success status means that there is too little data for a report.
       ({ status }: ServiceError) => (status >= 200 && status < 300 ? () => gathering : failed),
     );
@@ -118,7 +118,9 @@ const gathering = html`<div class="state">
   ${icon('chart')}<strong>图谱还在沉淀，跑几次 agent 就有了。</strong><span>如果后端尚未发布该 endpoint，将在上线后自动渲染。</span>
 </div>`;
 
-function reportView(report: Report, followUps: FollowUps): TemplateResult {
+type FollowUpButton = (action: NextAction, label: string) => TemplateResult;
+
+function reportView(report: Report, followUp: FollowUpButton): TemplateResult {
   const { metrics, period, fallback_used } = report;
   const label = period?.label ?? '';
   const { meetings, fulfillment_rate: rate, decision_reversals, commitments_made } = metrics ?? {};
@@ -146,7 +148,7 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
     ${section(`你的模式 · ${patterns.length} 条`, patterns.map(patternCard))}
     ${section('教练给你', textsOf(report.coach_advice).map((text) => html`<p class="advice">${icon('spark')}${text}</p>`))}
     ${section('你可能没意识到的盲区', textsOf(report.blind_spots).map((text) => html`<p class="card">${text}</p>`))}
-    ${section(`下一步行动 · ${actions.length} 项`, actions.map((action) => actionCard(action, label, followUps)))}`;
+    ${section(`下一步行动 · ${actions.length} 项`, actions.map((action) => actionCard(action, label, followUp)))}`;
 }
 
 const section = (title: string, entries: TemplateResult[]) =>
@@ -181,11 +183,11 @@ function patternCard(pattern: Pattern): TemplateResult {
   </article>`;
 }
 
-function actionCard(action: NextAction, period: string, followUps: FollowUps): TemplateResult {
+function actionCard(action: NextAction, period: string, followUp: FollowUpButton): TemplateResult {
   const { title = '', rationale = '', target_kind, target_ref, target } = action;
   const about = target_ref || target?.name || target?.id_or_text;
   const control = () => {
-    if (target_kind === 'follow_up') return followUps.button(action, about ? `给「${about}」起草跟进` : '起草跟进消息');
+    if (target_kind === 'follow_up') return followUp(action, about ? `给「${about}」起草跟进` : '起草跟进消息');
     if (target_kind === 'calendar')
       return html`<a
         class="button"
@@ -206,35 +208,23 @@ function actionCard(action: NextAction, period: string, followUps: FollowUps): T
 
 const mailTo = (subject: string, body: string) => `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`;
 
-/** Buttons that request follow-up drafts and open them when they are ready. */
-class FollowUps {
-  private readonly says = new Map<NextAction, string>();
-
-  constructor(private readonly paint: () => void, private readonly signal: AbortSignal) {}
-
-  button(action: NextAction, label: string): TemplateResult {
-    const now = this.says.get(action);
-    return html`<button
-      type="button"
-      class="button"
-      aria-disabled=${now !== undefined}
-      @click=${() => now ?? this.draft(action)}
-    >
-      ${now ?? label}
-    </button>`;
-  }
-
-  private async draft(action: NextAction): Promise<void> {
-    const say = (text: string) => (this.says.set(action, text), this.paint());
-    say('正在扫描…');
+/** Buttons that request follow-up drafts, and open them when they are ready. */
+function followUpButtons(paint: () => void, signal: AbortSignal): FollowUpButton {
+  /** The tapped button and its text. The others wait too, because all drafts come from the same scan. */
+  let tapped: { action: NextAction; text: string } | undefined;
+  const say = (action: NextAction, text?: string) => {
+    tapped = text ? { action, text } : undefined;
+    paint();
+  };
+  const draft = async (action: NextAction) => {
+    say(action, '正在扫描…');
     const failure = await scan();
-    if (failure) {
-      this.says.delete(action);
-      this.paint();
-      if (!this.signal.aborted) toast(failure);
-      return;
-    }
-    say('已生成');
-    setTimeout(() => this.signal.aborted || navigateTo('initiatives'), 500);
-  }
+    if (signal.aborted) return;
+    say(action, failure ? undefined : '已生成');
+    if (failure) toast(failure);
+    else setTimeout(() => signal.aborted || navigateTo('initiatives'), 500);
+  };
+  return (action, label) => html`<button type="button" class="button" aria-disabled=${tapped !== undefined} @click=${() => tapped ?? draft(action)}>
+    ${tapped?.action === action ? tapped.text : label}
+  </button>`;
 }

@@ -102,6 +102,6 @@ export function openPreferenceEditor(added: () => void): void {
         <button class="button primary">${isSaving ? '保存中…' : '保存'}</button>
       </div>
     </form>`);
-  sheet = openSheet({ title: '手动添加偏好', name: 'kx-pref-modal' }, nothing);
+  sheet = openSheet({ title: '手动添加偏好', name: 'kx-pref-modal' });
   paint();
 }

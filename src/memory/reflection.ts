@@ -54,7 +54,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   let end: Reflection | undefined;
   let past: TemplateResult | TemplateResult[] = html`<p>加载中…</p>`;
 
-  const panel = openSheet({ title: '让我反思', sub: html`关于：${text}<small class="kind">${kind}</small>`, name: 'side-panel' }, nothing);
+  const panel = openSheet({ title: '让我反思', sub: html`关于：${text}<small class="kind">${kind}</small>`, name: 'side-panel' });
   panel.element.id = 'kx-refl-drawer';
   /** Keeps the question visible when the keyboard opens. */
   let follow: (() => void) | undefined;

@@ -34,7 +34,7 @@ export function openMessages(): void {
   if (sheet) return;
   messages = undefined;
   filter = 'all';
-  sheet = openSheet({ title: '消息中心', name: 'msgs', onClose: () => (sheet = undefined) }, nothing);
+  sheet = openSheet({ title: '消息中心', name: 'msgs', onClose: () => (sheet = undefined) });
   onReturn(load, sheet.signal);
   // The user may be waiting here for a finished export.
   on('unread-counted', (unread) => unread > (messages?.filter(isUnread).length ?? 0) && void load(), sheet.signal);

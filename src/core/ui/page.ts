@@ -25,11 +25,11 @@ export interface Page extends Overlay {
 }
 
 /** Opens a full-screen page with a header and a back button, above those already open. */
-export function openPage(options: PageOptions, content: TemplateResult): Page {
+export function openPage(options: PageOptions, content: TemplateResult | typeof nothing = nothing): Page {
   const { name = 'od-page', layer = LAYER.page, onClose, ...head } = options;
   const overlay = openOverlay({ name, layer, label: head.title, onClose });
   overlay.element.classList.add('page-overlay');
-  const update = (body: TemplateResult, changed?: Partial<PageHead>) => {
+  const update = (body: TemplateResult | typeof nothing, changed?: Partial<PageHead>) => {
     Object.assign(head, changed);
     render(
       html`<div class="page">

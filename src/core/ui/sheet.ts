@@ -39,7 +39,7 @@ export interface Sheet extends Overlay {
 }
 
 /** A bottom sheet with a title and a close button. */
-export function openSheet(options: SheetOptions, content: SheetContent): Sheet {
+export function openSheet(options: SheetOptions, content: SheetContent = nothing): Sheet {
   const { name = 'sheet-overlay', layer = LAYER.sheet, onClose, ...head } = options;
   const overlay = openOverlay({ name, layer, label: head.title, onClose });
   overlay.element.classList.add('sheet-mask');

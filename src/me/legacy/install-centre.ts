@@ -38,15 +38,12 @@ const isInstalled = () => matchMedia('(display-mode: standalone)').matches || (n
 export function openInstallCentre(): void {
   const fits = systems(navigator.userAgent);
   let guide: Guide | undefined = fits.ios ? 'ios' : fits.harmony ? 'harmony' : undefined;
-  const sheet = openSheet(
-    {
-      title: '在你的设备上安装',
-      sub: '所有端共享同一图谱 · 同一偏好 · 同一反思历史 · 改一次 OTA 全端生效',
-      name: 'install',
-      layer: LAYER.abovePages,
-    },
-    nothing,
-  );
+  const sheet = openSheet({
+    title: '在你的设备上安装',
+    sub: '所有端共享同一图谱 · 同一偏好 · 同一反思历史 · 改一次 OTA 全端生效',
+    name: 'install',
+    layer: LAYER.abovePages,
+  });
 
   const titled = (system: keyof typeof fits, title: string) => (fits[system] ? `${title} · 推荐` : title);
   const guideRow = (system: Guide, title: string, note: string) =>

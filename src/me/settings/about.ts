@@ -15,7 +15,7 @@ import { openDiagnostics } from './diagnostics';
 const BARS = [16, 28, 40, 24, 33, 14];
 
 export function openAbout(): void {
-  const page = openPage({ title: '关于Halvane' }, html``);
+  const page = openPage({ title: '关于Halvane' });
   let checking = false;
   const check = async () => {
     if (checking) return;

@@ -12,7 +12,7 @@ const APP_FILES = 'odalen-app-';
 
 export function openDataSettings(): void {
   let size = '计算中…';
-  const page = openPage({ title: '数据管理' }, html``);
+  const page = openPage({ title: '数据管理' });
 
   const showPreferences = () => {
     page.close();

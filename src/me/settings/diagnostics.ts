@@ -12,7 +12,7 @@ const MAX_DEVICE = 180;
 export function openDiagnostics(): void {
   let engine = '正在读取…';
   let format = '等待原生状态';
-  const page = openPage({ title: '录音诊断', sub: '用于排查设备采集问题' }, html``);
+  const page = openPage({ title: '录音诊断', sub: '用于排查设备采集问题' });
 
   const switchRaw = () => {
     const value = loadItem(RAW_CAPTURE) === '1' ? '0' : '1';

@@ -18,7 +18,7 @@ const directionName = (of: string) => of.split(':').map((code) => languageOf(cod
 const template = () => loadItem(DEFAULT_TEMPLATE) || 'meeting';
 
 export function openRecordingSettings(): void {
-  const page = openPage({ title: '录音设置' }, html``);
+  const page = openPage({ title: '录音设置' });
 
   const chooseTemplate = () =>
     openTemplateSheet({

@@ -7,7 +7,7 @@ import { segments } from '../../core/ui/segments';
 const SWITCHING = [['auto', '半自动轮替'], ['ptt', '按住说话']] as const;
 
 export function openTranslationSettings(): void {
-  const page = openPage({ title: '翻译设置' }, html``);
+  const page = openPage({ title: '翻译设置' });
 
   const chooseVoice = () => pickVoice(paint);
   const choosePair = () =>

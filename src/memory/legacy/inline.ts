@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { fmtTime, fmtWeekday, fmtWhen, icon, navigateTo, openRecord, parseTime, type Visit } from '../../core';
+import { unread } from '../../core/ui/state';
 import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import './inline.css';
@@ -29,9 +30,7 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     render(
       html`${work ? projects(listOf(work.projects)) : nothing}${time ? timeline(listOf(time.days, { numbers: ['count'] })) : nothing}
-        ${work && time ? nothing : html`<div class="state">
-          <strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button>
-        </div>`}`,
+        ${work && time ? nothing : unread(load)}`,
       view,
     );
   };

@@ -1,4 +1,4 @@
-import { html, nothing, svg, type TemplateResult } from 'lit-html';
+import { html, svg, type TemplateResult } from 'lit-html';
 import type { PersonStat } from '../../assistant';
 import { App, navigateTo, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
@@ -107,7 +107,7 @@ export function openSidePanel({
       <button type="button" class="button primary wide" ?disabled=${isBusy} @click=${draft}>${isBusy ? '正在扫描…' : '起草跟进 · 梳理人物关系'}</button>
       <button type="button" class="button wide" @click=${leave(() => openTimeTravel(name))}>查看时间轴 →</button>
       <button type="button" class="button wide" @click=${leave(() => App._openPersonDrill(name))}>查看历史会议</button>`);
-  const panel = openSheet({ title: name, sub: facts.filter(Boolean).join(' · '), name: 'side-panel' }, nothing);
+  const panel = openSheet({ title: name, sub: facts.filter(Boolean).join(' · '), name: 'side-panel' });
   panel.element.id = 'kx-person-side';
   paint(false);
 }

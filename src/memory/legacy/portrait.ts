@@ -3,6 +3,7 @@ import type { PersonStat, TopicStat } from '../../assistant';
 import { icon, navigateTo, type Visit } from '../../core';
 import { track } from '../../core/telemetry/track';
 import { avatar } from '../../core/ui/avatar';
+import { awaited, unread } from '../../core/ui/state';
 import { API, read } from '../../net';
 import { percentOf } from '../percent';
 import { wellFormedMemory, type Portrait } from './cards-data';
@@ -14,7 +15,7 @@ const MOST = 3;
 export function enter({ view, signal }: Visit): void {
   const show = (content: TemplateResult | typeof nothing) => !signal.aborted && render(content, view);
   const load = async () => {
-    show(html`<p class="card">加载中…</p>`);
+    show(awaited());
     const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).catch(() => undefined);
     const [portrait, topics, people] = await Promise.all([
       ask<Portrait>(API.aggPortrait),
@@ -23,12 +24,7 @@ export function enter({ view, signal }: Visit): void {
     ]);
     if (signal.aborted) return;
     track('memory', 'portrait_render', { outcome: portrait ? 'ok' : 'error' });
-    if (!portrait)
-      return show(
-        html`<div class="card state">
-          ${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button>
-        </div>`,
-      );
+    if (!portrait) return show(unread(load));
     show(card(wellFormedMemory({ portrait, topics: topics?.topics, people: people?.people }), load));
   };
   void load();

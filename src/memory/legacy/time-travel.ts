@@ -44,7 +44,7 @@ const STATES: { [status: string]: [name: string, tone: string] } = {
 
 /** A year with one person: meetings, commitments and decisions. */
 export async function openTimeTravel(person = '', topic = ''): Promise<void> {
-  const sheet = openSheet({ title: `${person} · 过去 ${DAYS} 天`, sub: '加载中…', name: 'kx-time-travel' }, nothing);
+  const sheet = openSheet({ title: `${person} · 过去 ${DAYS} 天`, sub: '加载中…', name: 'kx-time-travel' });
   const report = await read<Report>(API.timeTravel(person, topic, DAYS), { signal: sheet.signal }).catch(() => undefined);
   if (sheet.signal.aborted) return;
   if (!report) return sheet.update(html`<p class="desk-none" role="alert">数据加载失败，请稍后再试</p>`, { sub: '加载失败' });
