@@ -122,16 +122,11 @@ export function enter(visit: Visit): void {
 
   /** Sends a change of one preference, then reloads the list. True if the service has accepted it. */
   const carryOut = async ({ id }: Preference, work: Promise<unknown>): Promise<boolean> => {
-    const focused = view.contains(document.activeElement) ? (document.activeElement as HTMLElement) : firstButton(id);
     working.add(id);
     paint();
-    const done = await work.then(
-      () => true,
-      () => false,
-    );
+    const done = await work.then(() => true, () => false);
     working.delete(id);
     paint();
-    restoreFocus(focused);
     if (!done && !signal.aborted) toast('操作失败，请重试');
     return done;
   };
@@ -150,17 +145,11 @@ export function enter(visit: Visit): void {
     typed.forget(editKey(preference));
     editing.delete(preference.id);
     paint();
-    restoreFocus(firstButton(preference.id));
   };
-  const firstButton = (id: string) => $(`[data-pref="${CSS.escape(id)}"] footer button`, view);
-  /** Restores the focus, which is lost when the focused control is disabled or removed. */
-  const restoreFocus = (control: HTMLElement | null) => {
-    if (document.activeElement === document.body) control?.focus({ preventScroll: true });
-  };
-  const edit = ({ id }: Preference, card: Element) => {
+  const edit = ({ id }: Preference) => {
     editing.add(id);
     paint();
-    const field = card.querySelector('textarea');
+    const field = $<HTMLTextAreaElement>(`[data-pref="${CSS.escape(id)}"] textarea`, view);
     field?.focus();
     field?.setSelectionRange(field.value.length, field.value.length);
   };
@@ -189,8 +178,17 @@ export function enter(visit: Visit): void {
   const card = (preference: Preference): TemplateResult => {
     const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;
     const isEdited = editing.has(id) || typed.has(editKey(preference));
-    const startEdit = (event: Event) => edit(preference, (event.currentTarget as Element).closest('article')!);
-    return html`<article class="card pref ${muted ? 'muted' : ''}" data-pref=${id} ?inert=${working.has(id)}>
+    const isBusy = working.has(id);
+    const button = (name: string, look: string, act: (preference: Preference) => unknown) => html`<button
+      type="button"
+      class="button ${look}"
+      aria-label="${name}：${statement}"
+      aria-disabled=${isBusy}
+      @click=${() => isBusy || act(preference)}
+    >
+      ${name}
+    </button>`;
+    return html`<article class="card pref ${muted ? 'muted' : ''}" data-pref=${id}>
       <header>
         <span class="chip accent">${new Map(PREFERENCE_KINDS).get(own) ?? (own || '偏好')}</span>
         <span class="weight" title="重申次数 / 信心">×${weightOf(confidence)}</span>
@@ -204,25 +202,13 @@ export function enter(visit: Visit): void {
             .value=${typed.text(editKey(preference), statement)}
             @input=${typed.keep(editKey(preference))}
           ></textarea>`
-        : html`<p class="said" @click=${startEdit}>${statement}</p>`}
+        : html`<p class="said" @click=${() => isBusy || edit(preference)}>${statement}</p>`}
       ${rationale ? html`<p class="why">${rationale}</p>` : nothing}
       <footer class="desk-acts">
         ${isEdited
-          ? html`<button type="button" class="button primary" @click=${() => save(preference)}>
-              保存
-            </button><button type="button" class="button quiet" @click=${() => endEditing(preference)}>取消</button>`
-          : html`<button type="button" class="button" aria-label="编辑：${statement}" @click=${startEdit}>编辑</button>
-            <button
-              type="button"
-              class="button ${muted ? 'primary' : ''}"
-              aria-label="${muted ? '取消静音' : '静音'}：${statement}"
-              @click=${() => mute(preference)}
-            >
-              ${muted ? '取消静音' : '静音'}
-            </button>
-              <button type="button" class="button quiet delete" aria-label="删除：${statement}" @click=${() => remove(preference)}>
-                删除
-              </button>`}
+          ? html`${button('保存', 'primary', save)}${button('取消', 'quiet', endEditing)}`
+          : html`${button('编辑', '', edit)}${button(muted ? '取消静音' : '静音', muted ? 'primary' : '', mute)}
+              ${button('删除', 'quiet delete', remove)}`}
       </footer>
     </article>`;
   };
