@@ -50,13 +50,13 @@ export function link(
   recordId: string | undefined,
   title: unknown,
   facts: unknown[],
-  { late = false, more = nothing as unknown } = {},
+  { late = false, more = nothing as unknown, close = closeDrill } = {},
 ): TemplateResult {
   const shown = facts.filter(Boolean).map((fact, index) => html`${index ? ' · ' : ''}${fact}`);
   const text = html`<span class="t">${title}</span><small class=${late ? 'late' : ''}>${shown}</small>${more}`;
   if (!recordId) return html`<li>${text}</li>`;
   const open = () => {
-    closeDrill();
+    close();
     void openRecord(recordId);
   };
   return html`<li><button type="button" class="kx-row-link" data-rec-id=${recordId} @click=${open}>${text}</button></li>`;

@@ -16,8 +16,10 @@ export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title
   const panel = openSheet({ title, sub: text, name: 'side-panel' });
   panel.element.id = 'kx-pattern-drill';
   const show = (records: unknown) =>
-    panel.update(html`<h3 class="desk-head">证据 · ${ids.length} 段录音</h3>
-      <div class="desk-rows" id="kx-pattern-records">${records}</div>`);
+    panel.update(html`<section>
+      <h3 class="desk-head">证据 · ${ids.length} 段录音</h3>
+      <div class="desk-rows" id="kx-pattern-records">${records}</div>
+    </section>`);
 
   const load = async () => {
     show(message('正在加载…'));

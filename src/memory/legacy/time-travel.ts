@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { beginningOf, fmtWhen, icon, openRecord } from '../../core';
+import { beginningOf, fmtWhen, icon } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
+import { link, rows } from '../drill';
 import './time-travel.css';
 
 interface Meeting {
@@ -52,62 +53,48 @@ export async function openTimeTravel(person = '', topic = ''): Promise<void> {
   sheet.update(content(report, sheet.close), { sub: `${count} 次会议${topic ? ` · 话题：${topic}` : ''}` });
 }
 
-function content(
-  { timeline, commitments_evolution, decisions_evolution, narrative, attitude_narrative }: Report,
-  close: () => void,
-): TemplateResult {
-  const rows = <Entry extends object>(entries: Entry[], empty: string, draw: (entry: Entry) => TemplateResult) =>
-    entries.length
-      ? html`<ol>${entries.map((entry) => html`<li>${draw(entry)}</li>`)}</ol>`
-      : html`<p class="desk-none">${empty}</p>`;
-  return html`<div class="travel">
+function content(report: Report, close: () => void): TemplateResult {
+  const narrative = report.narrative?.trim() || report.attitude_narrative?.trim();
+  return html`<div class="drill travel">
     <h3>${icon('spark')}态度演化叙事</h3>
-    <p>${narrative?.trim() || attitude_narrative?.trim() || '暂未生成（数据还在沉淀，跑几次 agent 后即可）'}</p>
+    <p>${narrative || '暂未生成（数据还在沉淀，跑几次 agent 后即可）'}</p>
     <h3>时间轴 · 会议</h3>
-    <div id="kx-tt-timeline">${rows(listOf(timeline), '这段时间内没有相关会议', (entry) => meeting(entry, close))}</div>
+    <div id="kx-tt-timeline">${rows(listOf(report.timeline), '这段时间内没有相关会议', (entry, index) => meeting(entry, index, close))}</div>
     <h3>承诺演化</h3>
-    <div id="kx-tt-comm">${rows(listOf(commitments_evolution, { numbers: ['evidence_count'] }), '没有承诺演化', promise)}</div>
+    <div id="kx-tt-comm">${rows(listOf(report.commitments_evolution, { numbers: ['evidence_count'] }), '没有承诺演化', promise)}</div>
     <h3>决策演化</h3>
-    <div id="kx-tt-dec">${rows(listOf(decisions_evolution), '没有决策演化', decision)}</div>
+    <div id="kx-tt-dec">${rows(listOf(report.decisions_evolution), '没有决策演化', decision)}</div>
   </div>`;
 }
 
-function meeting({ id, title, created_at, summary, decisions, todos }: Meeting, close: () => void): TemplateResult {
-  const text = html`<b>${title || '未命名会议'}</b>
-    <small>${fmtWhen(created_at)}</small>
-    ${summary ? html`<span>${beginningOf(summary, 160)}</span>` : nothing}
+function meeting({ id, title, created_at, summary, decisions, todos }: Meeting, index: number, close: () => void): TemplateResult {
+  const more = html`${summary ? html`<span class="why">${beginningOf(summary, 160)}</span>` : nothing}
     ${chips('决策', decisions, (one) => one.text || one.content)}${chips('待办', todos, (one) => one.title || one.content)}`;
-  if (!id) return html`<div class="step">${text}</div>`;
-  const open = () => {
-    close();
-    void openRecord(id);
-  };
-  return html`<button type="button" class="step" data-rec=${id} @click=${open}>${text}</button>`;
+  return link(id, html`<b class="step">${index + 1}</b>${title || '未命名会议'}`, [fmtWhen(created_at)], { more, close });
 }
 
 function chips<Entry extends object>(
   name: string,
-  entries: (string | Entry)[] | undefined,
+  entries: (string | Entry)[] = [],
   textOf: (entry: Entry) => string | undefined,
 ): TemplateResult | typeof nothing {
-  if (!Array.isArray(entries) || entries.length === 0) return nothing;
-  const texts = entries.slice(0, MOST_CHIPS).map((entry) => (typeof entry === 'string' ? entry : (entry && textOf(entry)) ?? ''));
-  const chips = texts.map((text) => html`<span class="chip">${beginningOf(text, 40)}</span>`);
-  return html`<span class="found"><small>${name}</small>${chips}</span>`;
+  if (entries.length === 0) return nothing;
+  const texts = entries.slice(0, MOST_CHIPS).map((entry) => (typeof entry === 'string' ? entry : textOf(entry)) ?? '');
+  return html`<span class="chips">${name} ${texts.map((text) => html`<span class="chip">${beginningOf(text, 40)}</span>`)}</span>`;
 }
 
 function promise({ content, title, status = 'pending', made_at, evidence_count }: Step): TemplateResult {
   const [name, tone] = Object.hasOwn(STATES, status) ? STATES[status]! : [status, 'other'];
-  return html`<div class="step ${tone}">
+  return html`<li class="${tone}">
     ${beginningOf(content || title || '', 80)}<small>${facts(name, fmtWhen(made_at), evidence_count && `${evidence_count} 段证据`)}</small>
-  </div>`;
+  </li>`;
 }
 
 function decision({ content, title, made_at, status, reversal_of }: Step): TemplateResult {
-  return html`<div class="step ${reversal_of ? 'danger' : ''}">
+  return html`<li class="${reversal_of ? 'danger' : ''}">
     ${beginningOf(content || title || '', 100)}<small>${facts(fmtWhen(made_at), status)}</small>
-    ${reversal_of ? html`<small class="turned">↻ 反转：${beginningOf(reversal_of, 40)}</small>` : nothing}
-  </div>`;
+    ${reversal_of ? html`<small class="late">↻ 反转：${beginningOf(reversal_of, 40)}</small>` : nothing}
+  </li>`;
 }
 
 const facts = (...all: (string | number | undefined)[]) => all.filter(Boolean).join(' · ');
