@@ -39,6 +39,16 @@ test('the list of talks can delete any talk, and withstands invalid data, slow r
   await expect(page.getByText('留下的对话')).toBeVisible();
 });
 
+test('a saved text opens in its own languages', async ({ page, person, site }) => {
+  const text = { id: 'a', kind: 'text', title: '你好', lang_pair: 'zh:ja', created_at: Date.now(), segments: [{ src: '你好', dst: 'こんにちは' }] };
+  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [text] });
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-records'));
+  await page.getByText('“你好”').tap();
+  await expect(page.locator('#od-tt-dst')).toHaveAttribute('lang', 'ja');
+  await expect(page.getByRole('button', { name: '语言：中文 译成 日本語' })).toBeVisible();
+});
+
 const said = (...sources: string[]) => ({
   kind: 'listen',
   title: '同传 · 你好',

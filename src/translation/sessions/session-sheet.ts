@@ -3,8 +3,9 @@ import { activeView, fmtDur, fmtWhen, openRecord, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { API, read, send, type ServiceError } from '../../net';
 import { openText } from '../text/open';
+import { textPair } from '../text/pair';
 import { archiveSession } from './archive';
-import type { TranslateSession } from './session';
+import { languagesOf, type TranslateSession } from './session';
 
 export interface SessionEvents {
   changed(): void;
@@ -15,7 +16,11 @@ export interface SessionEvents {
 export function openSession(session: TranslateSession, events: SessionEvents): void {
   const { kind, title, archived, record_id, segments, created_at, duration_sec } = session;
   if (archived && record_id) return void openArchived(session, record_id, events);
-  if (kind === 'text') return openText(segments?.[0]?.src, segments?.[0]?.dst);
+  if (kind === 'text') {
+    // It is shown and read aloud in its own language.
+    [textPair.sl, textPair.tl] = languagesOf(session);
+    return openText(segments?.[0]?.src, segments?.[0]?.dst);
+  }
 
   const sheet = openSheet(
     {
