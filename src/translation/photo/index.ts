@@ -156,12 +156,12 @@ export function openPhoto(): void {
         @pointerdown=${() => element.classList.add('peeks')} @pointerup=${unpeek} @pointerleave=${unpeek} @pointercancel=${unpeek}
         @keydown=${onHoldKey(() => element.classList.add('peeks'))} @keyup=${onHoldKey(unpeek)} @blur=${unpeek}>按住看原图</button>` : nothing}
     </div>
-    ${state === 'working' ? nothing : html`<div id="od-ph-acts">
-      ${lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyAll(lines)}>复制全文</button>
+    <div id="od-ph-acts" class=${state}>
+      ${state === 'working' || lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyAll(lines)}>复制全文</button>
         <button type="button" class="button" @click=${() => save(picture, lines)}>保存图片</button>` : nothing}
       <button type="button" class="button" @click=${() => translate(picture)}>重试识别</button>
       <button type="button" class="button primary" @click=${startCamera}>换图/重拍</button>
-    </div>`}`;
+    </div>`;
 
   const unpeek = () => element.classList.remove('peeks');
 

@@ -59,9 +59,9 @@ export async function showEnd(
           <dl class="od-stats">${texts.figures.map(
             ([value, caption]) => html`<div class="card"><dt>${caption}</dt><dd>${value}</dd></div>`,
           )}</dl>
-          ${archived
-            ? html`<p class="od-enrich"><span class="od-spin"></span>双语纪要生成中 · 摘要 / 决策 / 待办自动提取，完成后消息中心通知</p>`
-            : nothing}
+          ${state === 'failed'
+            ? nothing
+            : html`<p class="od-enrich ${state}"><span class="od-spin"></span>双语纪要生成中 · 摘要 / 决策 / 待办自动提取，完成后消息中心通知</p>`}
           <div class="card">${texts.excerpt}</div>
         </div>
         <div class="od-end-acts">
