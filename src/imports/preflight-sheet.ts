@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, fmtSize, icon, iconInText } from '../core';
+import { fmtDur, icon, iconInText } from '../core';
 import { openSheet, type Sheet } from '../core/ui/sheet';
 import { told } from '../core/ui/told';
 import { imports } from './entry';
@@ -76,12 +76,18 @@ const row = (file: ChosenFile, { remove }: PreflightActions) => html`
     <span class="imp-icon">${icon('microphone')}</span>
     <span class="imp-text">
       <strong><bdi>${file.name}</bdi></strong>
-      <small>${fmtSize(file.size)} · ${length(file)}</small>
+      <small>${sizeText(file)} · ${length(file)}</small>
     </span>
     <button type="button" class="icon-button" data-preflight-act="remove" aria-label="移除此文件"
       @click=${() => remove(file)}>${icon('close')}</button>
   </li>
 `;
+
+/** 48MB, 320KB, 12B */
+function sizeText({ size }: ChosenFile): string {
+  if (size >= 1_048_576) return `${Math.round(size / 1_048_576)}MB`;
+  return size >= 1024 ? `${Math.round(size / 1024)}KB` : `${size}B`;
+}
 
 function length({ duration }: ChosenFile) {
   if (duration === undefined) return html`<span class="skeleton" aria-label="正在读取时长"></span>`;

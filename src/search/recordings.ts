@@ -1,6 +1,6 @@
 import { App, emit, fmtDay, fmtDur, iconInText, openRecord, recordings, type Recording } from '../core';
 import { dotted } from '../core/text/facts';
-import { contains, excerpt, markedText } from '../core/text/marked-text';
+import { beginning, contains, markedText } from '../core/text/marked-text';
 import { dated } from '../core/records/dated';
 import { matches } from '../core/records/matches';
 import { recordName } from '../core/records/name';
@@ -42,10 +42,17 @@ export const foundRecordings: ResultKind = {
 const titleOf = (record: Recording, query: string) => markedText(recordName(record), query);
 const dayOf = (record: Recording) => dated(record, fmtDay(record.created_at));
 
-/** An excerpt around the match. */
-function excerptAround(texts: (string | undefined)[], query: string): unknown {
-  const text = excerpt(texts, query);
-  return text && markedText(text, query);
+/** Characters shown before a match. More would push the match off the line. */
+const LEAD = 12;
+
+/** One line around the match in the first text that has one; else the beginning of the first text. */
+function excerpt(texts: (string | undefined)[], query: string): unknown {
+  const text = texts.find((one) => contains(one, query));
+  const place = text ? text.toLowerCase().indexOf(query.toLowerCase()) : 0;
+  const line = place > LEAD
+    ? `…${beginning(text!.slice(place - LEAD).replace(/^[\udc00-\udfff]/, ''))}`
+    : beginning(text ?? texts.find(Boolean));
+  return line && markedText(line, query);
 }
 
 /** Loaded recordings that contain the query. */
@@ -58,7 +65,7 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
       id: record.id,
       open: () => openRecord(record.id),
       title: titleOf(record, query),
-      sub: dotted(dayOf(record), excerptAround([record.summary, record.transcript], query), remark),
+      sub: dotted(dayOf(record), excerpt([record.summary, record.transcript], query), remark),
     }));
 }
 
@@ -88,7 +95,7 @@ function hitRow(hit: RecordSearchHit, query: string): ResultRow {
     sub: dotted(
       dayOf(record ?? hit),
       second !== undefined && [iconInText('play'), ` ${fmtDur(second)}`],
-      excerptAround([hit.segment?.text, hit.summary, hit.transcript_preview, record?.transcript], query),
+      excerpt([hit.segment?.text, hit.summary, hit.transcript_preview, record?.transcript], query),
       hit.score !== undefined && `score ${hit.score}`,
     ),
   };

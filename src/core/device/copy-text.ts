@@ -5,13 +5,6 @@ export async function copyText(text: string, done = '已复制', failed = '复�
   toast((await copied(text)) ? done : failed);
 }
 
-/** Opens the system's share sheet, or copies the text where there is none. */
-export async function shareText(text: string): Promise<void> {
-  if (!navigator.share) return copyText(text);
-  // The user has cancelled.
-  await navigator.share({ text }).catch(() => undefined);
-}
-
 /** Copies a text; false when that failed. Some web views have `navigator.clipboard` but refuse its use. */
 export async function copied(text: string): Promise<boolean> {
   try {

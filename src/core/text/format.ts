@@ -1,4 +1,4 @@
-// All formats of durations, dates and sizes.
+// All formats of durations and dates.
 
 const two = (value: number) => String(value).padStart(2, '0');
 
@@ -16,12 +16,6 @@ export function fmtDur(seconds: number | undefined): string {
 /** 00:01:05, for a running clock: a second counts once it has passed. */
 export function fmtClock(seconds: number): string {
   return parts(seconds, Math.floor).map(two).join(':');
-}
-
-/** 48MB, 320KB, 12B */
-export function fmtSize(bytes: number): string {
-  if (bytes >= 1_048_576) return `${Math.round(bytes / 1_048_576)}MB`;
-  return bytes >= 1024 ? `${Math.round(bytes / 1024)}KB` : `${bytes}B`;
 }
 
 const DAY_MS = 86_400_000;

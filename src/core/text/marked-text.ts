@@ -1,8 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
 
-/** Characters shown before a match. More would push the match off the line. */
-const LEAD = 12;
-
 /** Splits a text at each match, ignoring case. Matches have odd indexes. */
 export function splitAtMatches(text: string, words: string): string[] {
   if (!words) return [text];
@@ -14,13 +11,6 @@ export function markedText(text: unknown, words: string): TemplateResult {
   const pieces = splitAtMatches(String(text ?? ''), words);
   // `bdi` keeps right-to-left text from reordering its surroundings.
   return html`<bdi>${pieces.map((piece, index) => (index % 2 ? html`<mark class="kx-rl-hl kx-gsearch-hl">${piece}</mark>` : piece))}</bdi>`;
-}
-
-/** One line around the match in the first text that has one; else the beginning of the first text. */
-export function excerpt(texts: (string | undefined)[], words: string): string {
-  const text = texts.find((one) => contains(one, words));
-  const place = text ? text.toLowerCase().indexOf(words.toLowerCase()) : 0;
-  return place > LEAD ? `…${beginning(text!.slice(place - LEAD).replace(/^[\udc00-\udfff]/, ''))}` : beginning(text ?? texts.find(Boolean));
 }
 
 export function contains(text: unknown, words: string): boolean {

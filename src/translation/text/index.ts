@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { announce, beginningOf, fmtWhen, icon, navigateBack, publish, toast, type Visit } from '../../core';
-import { copyText, shareText } from '../../core/device/copy-text';
+import { copyText } from '../../core/device/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/moments/on-return';
 import { screenHead } from '../../core/ui/screen-head';
@@ -26,6 +26,13 @@ declare global {
     /** The microphone key of the text screen, for scripts outside the bundle. */
     __odTextVoice?: { hold(): void; release(wanted?: boolean): void; state(): { holding: boolean; text: string } };
   }
+}
+
+/** Opens the system's share sheet, or copies the text where there is none. */
+async function share(text: string): Promise<void> {
+  if (!navigator.share) return copyText(text);
+  // The user has cancelled.
+  await navigator.share({ text }).catch(() => undefined);
 }
 
 export function enter({ view, signal }: Visit): void {
@@ -99,7 +106,7 @@ export function enter({ view, signal }: Visit): void {
         <div class="od-txacts">
           <button type="button" class="chip" @click=${readIt}>${icon('speaker')}朗读</button>
           <button type="button" class="chip" @click=${() => copyText(text)}>${icon('copy')}复制</button>
-          <button type="button" class="chip" @click=${() => shareText(text)}>${icon('share')}分享</button>
+          <button type="button" class="chip" @click=${() => share(text)}>${icon('share')}分享</button>
         </div>
       </div>
       ${word.text === undefined
