@@ -13,7 +13,7 @@ export interface TranslateSession {
   turns?: number;
   segments?: TranslateSegment[];
   archived?: boolean;
-  record_id?: string | null;
+  record_id?: string;
 }
 
 export interface TranslateSegment {

@@ -93,17 +93,15 @@ export function enter({ view, signal }: Visit): void {
     const { result, word } = translation;
     if (result.state === 'none') return nothing;
     if (result.state === 'failed') return failureCard();
-    const { nm } = languageOf(textPair.tl);
-    if (result.state !== 'done') {
-      return html`<div class="card od-txr"><small>${nm}</small><p class="od-waits"><span class="od-spin"></span>翻译中…</p></div>`;
-    }
-    const { text } = result;
+    const text = result.state === 'done' ? result.text : '';
     const readIt = ({ currentTarget }: Event) => read(text, { control: currentTarget as HTMLElement });
     return html`
       <div class="card od-txr">
-        <small>${nm}</small>
-        <p id="od-tt-dst" lang=${textPair.tl}>${text}</p>
-        <div class="od-txacts">
+        <small>${languageOf(textPair.tl).nm}</small>
+        ${text
+          ? html`<p id="od-tt-dst" lang=${textPair.tl}>${text}</p>`
+          : html`<p class="od-waits"><span class="od-spin"></span>翻译中…</p>`}
+        <div class="od-txacts ${result.state}">
           <button type="button" class="chip" @click=${readIt}>${icon('speaker')}朗读</button>
           <button type="button" class="chip" @click=${() => copyText(text)}>${icon('copy')}复制</button>
           <button type="button" class="chip" @click=${() => share(text)}>${icon('share')}分享</button>
