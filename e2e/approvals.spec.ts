@@ -499,15 +499,18 @@ test('after a mail is sent, the others stay where they are: who goes on tapping 
   for (const subject of ['报价', '合同', '样品']) drafted(account, 'a', subject);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  const takesTaps = () => expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
   for (const [subject, next] of [['报价', '合同'], ['合同', '样品']] as const) {
-    await card(page, subject).getByRole('button', { name: '确认发送' }).scrollIntoViewIfNeeded();
-    const { x, y } = (await card(page, subject).getByRole('button', { name: '确认发送' }).boundingBox())!;
+    const send = card(page, subject).getByRole('button', { name: '确认发送' });
+    await send.scrollIntoViewIfNeeded();
+    await takesTaps();
+    const { x, y } = (await send.boundingBox())!;
     const top = async () => (await card(page, next).boundingBox())!.y;
     const before = await top();
     await page.touchscreen.tap(x + 9, y + 9);
     await expect(card(page, subject)).toHaveCount(0);
     expect(await top()).toBeCloseTo(before, 0);
-    await expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
+    await takesTaps();
     await page.touchscreen.tap(x + 9, y + 9);
     await settle(page);
   }
