@@ -137,7 +137,7 @@ function reportView(report: Report, followUp: FollowUpButton): TemplateResult {
   return html`
     <section class="card hero">
       <h2>${label || SPANS.find(([span]) => span === days)![1]}${fallback_used ? html`<span class="chip">基于规则兜底</span>` : nothing}</h2>
-      <dl>${figures.map(([name, value, tone = '']) => html`<div class=${tone}><dd>${value ?? '—'}</dd><dt>${name}</dt></div>`)}</dl>
+      <dl class="figures">${figures.map(([name, value, tone = '']) => html`<div class=${tone}><dd>${value ?? '—'}</dd><dt>${name}</dt></div>`)}</dl>
     </section>
     ${topics.length + people.length
       ? html`<section class="card often">

@@ -7,6 +7,7 @@ import { awaited, unread } from '../../core/ui/state';
 import { API, read } from '../../net';
 import { percentOf } from '../percent';
 import { wellFormedMemory, type Portrait } from './cards-data';
+import '../../core/ui/desk.css';
 import './portrait.css';
 
 const MOST = 3;
@@ -47,7 +48,7 @@ function card({ portrait, topics, people }: ReturnType<typeof wellFormedMemory>,
   const closest = most(people, ({ meetings = 0 }) => meetings);
   return html`<section class="card kx-mem-portrait">
     <header><h2>决策画像 · 近 30 天</h2><button type="button" @click=${again}>${icon('retry')}重新生成</button></header>
-    <dl>${figures.map(([value, name]) => html`<div><dd>${value}</dd><dt>${name}</dt></div>`)}</dl>
+    <dl class="figures">${figures.map(([value, name]) => html`<div><dd>${value}</dd><dt>${name}</dt></div>`)}</dl>
     ${bars.map(({ name, count = 0 }) => html`<p class="bar">
       <span>${name}</span>
       <i><b style="width: ${Math.max(8, Math.round((count / highest) * 100))}%"></b></i>

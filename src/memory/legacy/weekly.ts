@@ -6,6 +6,7 @@ import { screenHead } from '../../core/ui/screen-head';
 import { isOpenTodo, todos, type Todo } from '../../core/todos';
 import { API, inForm, listOf, read } from '../../net';
 import type { Digest } from './cards-data';
+import '../../core/ui/desk.css';
 import './weekly.css';
 
 const DAY_MS = 86_400_000;
@@ -78,7 +79,7 @@ function report(week: Week | 'loading', retry: () => void): TemplateResult {
     ['待办', sum('todos')],
   ] as const;
   const isWhole = records && digest && open;
-  return html`<dl class="card week-figures">
+  return html`<dl class="card figures">
     ${figures.map(([name, count]) => html`<div><dd>${count ?? '—'}</dd><dt>${name}</dt></div>`)}
   </dl>
     <section class="card week-part"><h2>本周要点</h2>${week === 'loading' ? html`<p>本周要点生成中…</p>` : digest ? points(digest) : failed}</section>
