@@ -3,7 +3,7 @@ import { openForgotPassword, openRebindPhone } from '../account';
 import { $, activeView, emit, kxMaskPhone, on, phoneNumber, toast } from '../core';
 import { typed } from '../core/ui/typed';
 import { openPage, type Page } from '../core/ui/page';
-import { KestroAuth, refusalOf, within, type UserProfile } from '../net';
+import { KestroAuth, refusalOf, type UserProfile } from '../net';
 import { deleteAccount, logOut } from './account-end';
 import { avatar, avatarChoice } from './avatar';
 import './edit-profile.css';
@@ -47,18 +47,14 @@ export function openEditProfile(): void {
   open = page;
   page.element.id = 'kx-zedit';
 
-  let asking = new AbortController();
-  const refresh = () => {
-    // Browsers delay requests while an earlier one to the same address is under way.
-    asking.abort();
-    asking = new AbortController();
-    return refreshProfile(asking.signal);
-  };
+  const firstRead = new AbortController();
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
   const save = async () => {
     const refusal = await whileBusy(async () => {
+      // Browsers delay requests while an earlier one to the same address is under way.
+      firstRead.abort();
       // All fields are sent, so changes from other devices must be read first.
-      await within(REFRESH_MS, refresh()).catch(() => asking.abort());
+      await refreshProfile(AbortSignal.timeout(REFRESH_MS));
       const { avatar: picture, gender } = profile();
       const bio = value('kx-zedit-bio');
       const patch = { display_name: value('kx-zedit-name'), occupation: value('kx-zedit-occ'), bio };
@@ -164,7 +160,7 @@ export function openEditProfile(): void {
   };
   paint();
   on('profile-changed', paint, page.signal);
-  void refresh();
+  void refreshProfile(firstRead.signal);
 }
 
 /** Saves profile changes. Resolves to a message if that failed. */
