@@ -51,25 +51,17 @@ export function openInstallCentre(): void {
       guide = system;
       paint();
     });
-  const ways: [keyof typeof fits, () => TemplateResult | typeof nothing][] = [
-    // Hidden if the operator hasn't set an address.
-    [
-      'android',
-      () =>
-        ANDROID_PACKAGE
-          ? html`<a
-              class="row"
-              data-r="android"
-              href=${ANDROID_PACKAGE}
-              download
-            >
-              <span class="row-text"><span>${titled('android', 'Android APK')}</span><small>v1.0.0 · 16 MB · 直接 sideload 安装</small></span>
-              ${icon('download')}
-            </a>`
-          : nothing,
-    ],
-    ['ios', () => guideRow('ios', 'iOS · 添加到主屏', 'Safari 打开 → 分享 → 添加到主屏幕')],
-    ['harmony', () => guideRow('harmony', '鸿蒙 · 添加到桌面', '华为浏览器 → 菜单 → 添加到桌面')],
+  // Hidden if the operator hasn't set an address.
+  const download = ANDROID_PACKAGE
+    ? html`<a class="row" data-r="android" href=${ANDROID_PACKAGE} download>
+        <span class="row-text"><span>${titled('android', 'Android APK')}</span><small>v1.0.0 · 16 MB · 直接 sideload 安装</small></span>
+        ${icon('download')}
+      </a>`
+    : nothing;
+  const ways: [keyof typeof fits, TemplateResult | typeof nothing][] = [
+    ['android', download],
+    ['ios', guideRow('ios', 'iOS · 添加到主屏', 'Safari 打开 → 分享 → 添加到主屏幕')],
+    ['harmony', guideRow('harmony', '鸿蒙 · 添加到桌面', '华为浏览器 → 菜单 → 添加到桌面')],
   ];
   ways.sort(([one], [other]) => Number(fits[other]) - Number(fits[one]));
 
@@ -77,7 +69,7 @@ export function openInstallCentre(): void {
   const paint = () =>
     sheet.update(
       html`<div class="rows" id="kx-dl-list">
-        ${ways.map(([, way]) => way())}
+        ${ways.map(([, way]) => way)}
       </div><div id="kx-dl-guide">${guide ? GUIDES[guide] : hint}</div>`,
     );
   paint();
