@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html';
 import { briefing, type Initiative } from '../assistant';
 import { toast } from '../core';
 import { openSheet } from '../core/ui/sheet';
-import { API, listOf, send, ServiceError } from '../net';
+import { API, listOf, send } from '../net';
 import type { Commitment, Group } from './commitments';
 import { dueWords } from './due';
 import { openEvidence } from './evidence';
@@ -42,15 +42,10 @@ export function openCommitment(commitment: Commitment, group: Group, followUp: I
 
   const settle = async () => {
     if (!id) return '无法定位该承诺';
-    let refusal = '';
-    const sent = send('POST', isKept ? API.commitmentReaffirm(id) : API.commitmentFulfill(id)).catch((error: ServiceError) => {
-      if (error.isRefusal) refusal = error.message;
-      throw error;
-    });
-    const failure = await failureOf(sent);
+    const failure = await failureOf(send('POST', isKept ? API.commitmentReaffirm(id) : API.commitmentFulfill(id)));
     // The new status holds even if the list can't be read again.
     if (!failure) commitment.status = isKept ? 'reaffirmed' : 'fulfilled';
-    return failure && (refusal || failure);
+    return failure;
   };
 
   /** Succeeds only if the service has really drafted a message for this commitment. */

@@ -6,8 +6,6 @@ import { typed } from '../core/ui/typed';
 
 // Actions for a drafted follow-up message. Each resolves to the reason if it failed; then nothing has changed.
 
-const FAILED = '操作失败';
-
 const CHANNELS: { [channel: string]: string } = { im: '即时消息', email: '邮件', '1on1': '一对一' };
 export const channelName = (channel: string): string => CHANNELS[channel] ?? channel;
 
@@ -27,7 +25,7 @@ export const copyFollowUp = async (initiative: Initiative): Promise<string | und
 
 /** Copies the message and marks it as sent, which happens only after copying has succeeded. */
 export async function adopt(initiative: Initiative): Promise<string | undefined> {
-  return (await copyFollowUp(initiative)) ?? (await settled(initiative, API.initiativeSent) && FAILED);
+  return (await copyFollowUp(initiative)) ?? settled(initiative, API.initiativeSent);
 }
 
 export const dismiss = (initiative: Initiative): Promise<string | undefined> => settled(initiative, API.initiativeDismiss);
@@ -54,4 +52,7 @@ async function settled(initiative: Initiative, address: (id: string) => string):
 }
 
 export const failureOf = (work: Promise<unknown>): Promise<string | undefined> =>
-  work.then(() => undefined, (error: ServiceError) => (error.status === 0 ? '网络有点慢，请稍后再试' : FAILED));
+  work.then(
+    () => undefined,
+    ({ status, isRefusal, message }: ServiceError) => (status === 0 ? '网络有点慢，请稍后再试' : (isRefusal && message) || '操作失败'),
+  );
