@@ -1,4 +1,5 @@
 import type { MindNode, Recording } from '../../core';
+import { asText, listOf } from '../../net';
 import { todosOf } from './minutes';
 
 // Lays out a mind map: a tree that grows to the right, three levels deep.
@@ -49,9 +50,14 @@ export interface MindDrawing {
   root: MindBox;
 }
 
+/** Translated labels by their originals. */
+export interface Labels {
+  [label: string]: string | undefined;
+}
+
 /** Undefined if the root has no text. */
-export function drawMindMap(tree: MindNode | undefined): MindDrawing | undefined {
-  const root = tree && measure(tree, 0, '');
+export function drawMindMap(tree: MindNode | undefined, translated: Labels = {}): MindDrawing | undefined {
+  const root = tree && measure(tree, translated, 0, '');
   if (!root) return undefined;
   const columns = columnsOf(root);
   place(root, MARGIN, columns);
@@ -59,16 +65,16 @@ export function drawMindMap(tree: MindNode | undefined): MindDrawing | undefined
   return { width: Math.round(last.x + last.width + MARGIN), height: Math.round(root.room + 2 * MARGIN), root };
 }
 
-function measure({ label, children }: MindNode, level: number, colour: string): Measured | undefined {
-  const text = String(label ?? '').trim();
+function measure(node: MindNode, translated: Labels, level: number, colour: string): Measured | undefined {
+  const label = asText(node.label);
+  const text = (translated[label] || label).trim();
   if (!text) return undefined;
   const { font, lineWidth, insetX, insetY } = LEVELS[level]!;
   const lines = wrap(text, lineWidth);
   const height = Math.round(lines.length * font * LINE_HEIGHT) + 2 * insetY;
-  const below = LEVELS[level + 1] && Array.isArray(children) ? children : [];
-  const boxes = below
-    .filter((child) => String(child?.label ?? '').trim())
-    .map((child, index) => measure(child, level + 1, level === 0 ? BRANCHES[index % BRANCHES.length]! : colour)!);
+  const below = LEVELS[level + 1] ? listOf(node.children, { texts: ['label'] }).filter((child) => child.label?.trim()) : [];
+  const colourOf = (index: number) => (level === 0 ? BRANCHES[index % BRANCHES.length]! : colour);
+  const boxes = below.map((child, index) => measure(child, translated, level + 1, colourOf(index))!);
   return {
     label: text,
     level,

@@ -1,6 +1,5 @@
 import { nothing } from 'lit-html';
-import type { MindNode, Recording } from '../../core';
-import { listOf } from '../../net';
+import type { Recording } from '../../core';
 import { languageOf, type Side } from './languages';
 import { translatedMinutes, translatedTranscript } from './translations';
 
@@ -34,14 +33,4 @@ export function withTranslatedTitles<Chapter extends { title?: string }>(record:
   return titles?.length === chapters.length
     ? chapters.map((chapter, index) => ({ ...chapter, title: titles[index] || chapter.title }))
     : chapters;
-}
-
-export function withTranslatedLabels(record: Recording, root: MindNode | undefined): MindNode | undefined {
-  const labels = translatedTranscript(record)?.mind_map;
-  const translated = (node: MindNode): MindNode => ({
-    ...node,
-    label: labels![node.label] || node.label,
-    children: listOf(node.children).map(translated),
-  });
-  return root && labels ? translated(root) : root;
 }

@@ -2,6 +2,7 @@ import { recordings, toast, type Recording, type RecordTodo } from '../../core';
 import { languageName } from '../../core/ui/languages';
 import { API, send, whenUserLeaves } from '../../net';
 import { asText } from '../../net/list-of';
+import type { Labels } from '../content/mind-tree';
 import { isShown, repaint } from '../shown';
 import { chooseLanguage, isTranslated, languageOf, ownLanguage, type Side } from './languages';
 
@@ -20,7 +21,7 @@ interface Transcript {
   /** One translation per sentence. */
   items: string[];
   chapters?: string[];
-  mind_map?: { [label: string]: string };
+  mind_map?: Labels;
 }
 
 interface Translation<Texts> {

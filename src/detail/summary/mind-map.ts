@@ -4,9 +4,9 @@ import { $, activeView, define, recordings, stateOf, type MindNode, type Recordi
 import { aiChip } from '../../core/ui/ai-mark';
 import { API, read } from '../../net';
 import { follow } from '../../pipeline';
-import { langOf, withTranslatedLabels } from '../language/apply-translation';
+import { langOf } from '../language/apply-translation';
 import { translatedTranscript } from '../language/translations';
-import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing } from '../content/mind-tree';
+import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type Labels, type MindBox, type MindDrawing } from '../content/mind-tree';
 import { isShown, repaint, shown } from '../shown';
 import { blockHead } from './block-head';
 
@@ -68,17 +68,17 @@ async function readMap(id: string): Promise<MindNode | undefined> {
 
 export function mindMapCard(record: Recording): TemplateResult {
   const root = record.metadata?.mindmap?.root;
-  const read = withTranslatedLabels(record, root);
+  const labels = translatedTranscript(record)?.mind_map;
   if (!root && wait?.key !== keyOf(record)) void waitFor(record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('map', '思维导图')}
     <div class="kx-mindmap-wrap" id="kx-sm-mindmap">
-      ${guard([record.id, root, translatedTranscript(record), wait?.state], () => content(record, read))}
+      ${guard([record.id, root, labels, wait?.state], () => content(record, root, labels))}
     </div>
   </section>`;
 }
 
-function content(record: Recording, root?: MindNode): TemplateResult {
+function content(record: Recording, root?: MindNode, labels?: Labels): TemplateResult {
   if (!root && wait?.state === 'waiting') return html`<p class="kx-mind-loading">导图生成中…</p>`;
   if (!root && wait?.state === 'failed') {
     const retry = () => {
@@ -87,9 +87,9 @@ function content(record: Recording, root?: MindNode): TemplateResult {
     };
     return html`<button type="button" class="kx-mind-loading" @click=${retry}>导图加载失败 · 点此重试</button>`;
   }
-  const drawing = drawMindMap(root) ?? drawMindMap(treeOfMinutes(record));
+  const drawing = drawMindMap(root, labels) ?? drawMindMap(treeOfMinutes(record));
   return drawing
-    ? drawn(drawing, langOf(record, 'transcript', root !== record.metadata?.mindmap?.root))
+    ? drawn(drawing, langOf(record, 'transcript', Boolean(root && labels)))
     : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
 }
 
