@@ -4,7 +4,8 @@ import { pending, totalSeconds } from '../../pipeline';
 import { told } from '../../core/ui/told';
 import type { Tab } from '../shown';
 import { retryProcessing, type Progress } from './progress';
-import { STEPS, stepLine, titleFrom } from './texts';
+import { stepList } from './steps';
+import { titleFrom } from './texts';
 import './progress.css';
 
 export function progressHead({ title, draft, dur, failure, sub, kind }: Progress): { title: string; facts: string } {
@@ -21,14 +22,9 @@ export function progressBody(of: Progress, tab: Tab): TemplateResult {
 }
 
 function stepsCard(of: Progress): TemplateResult {
-  return html`<section class="card gen-steps">
+  return html`<section class="card">
     ${of.source ? html`<p class="gen-source"><span>来源文件</span><b>${of.source}</b></p>` : nothing}
-    <ol>
-      ${(of.steps ?? STEPS).map((name, index) => {
-        const { state, mark, text } = stepLine(index, of.step, of.failure !== null, of.note);
-        return html`<li class=${state}><i>${icon(mark)}</i><span>${name}</span><small>${text}</small></li>`;
-      })}
-    </ol>
+    ${stepList({ ...of, isFailed: of.failure !== null })}
     ${of.failure
       ? failureText(of, of.failure)
       : html`${of.pct === null ? nothing : html`<progress class="gen-bar" max="100" .value=${of.pct} aria-label="处理进度"></progress>`}

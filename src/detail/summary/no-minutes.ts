@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, navigateTo, type Recording } from '../../core';
 import { remake, remaking } from '../actions/remake';
 import { player, playOr } from '../player';
+import { stepList } from '../progress/steps';
 import { hasAudio, type NoMinutes } from '../content/minutes';
 
 const TEXTS: { [reason in NoMinutes]: { title: string; text: string; kept?: string } } = {
@@ -11,13 +12,6 @@ const TEXTS: { [reason in NoMinutes]: { title: string; text: string; kept?: stri
   'not-made': { title: '这次纪要还没生成', text: '文字内容已保存，可先查看或稍后重试', kept: '原音和已有内容均已保存' },
 };
 
-const STEPS = [
-  ['check', '录音已保存', '已完成'],
-  ['check', '上传音频', '已完成'],
-  ['dot', '生成转写', '进行中…'],
-  ['ring', '生成纪要与待办', '排队中'],
-] as const;
-
 /** Replaces missing minutes: the reason, the data that are safe, and the next action. */
 export function noMinutesView(record: Recording, reason: NoMinutes): TemplateResult {
   const { title, text, kept } = TEXTS[reason];
@@ -26,11 +20,7 @@ export function noMinutesView(record: Recording, reason: NoMinutes): TemplateRes
     <p>${text}</p>
     ${kept ? html`<p class="z-kept">${icon('check')}${kept}</p>` : nothing}
     ${reason === 'pending'
-      ? html`<ul class="z-steps">
-          ${STEPS.map(([mark, step, state]) => html`<li class=${mark === 'dot' ? 'running' : ''}>
-            ${icon(mark)}${step}<small>${state}</small>
-          </li>`)}
-        </ul>`
+      ? stepList({ step: 2 })
       : html`<div class="z-acts">${controls(record, reason)}</div>`}
   </section>`;
 }
