@@ -9,6 +9,7 @@ import { blockHead } from './block-head';
 import { chaptersCard } from './chapters';
 import { cited } from './cited';
 import { draftsCard } from './drafts';
+import { entryList } from './entry-list';
 import { mindMapCard } from './mind-map';
 import { noMinutesView } from './no-minutes';
 import { chooseTemplate } from './template';
@@ -45,12 +46,7 @@ function overviewCard(record: Recording, read: Recording): TemplateResult | type
   return html`<section class="card kx-zdt-c">
     ${summary ? html`${blockHead('spark', '概览', languages)}<p class="z-para" lang=${lang}>${cited(record, summary)}</p>` : nothing}
     ${decisions.length
-      ? html`${blockHead('check', '关键决策', summary ? undefined : languages)}
-          <ol class="decisions" lang=${lang}>
-          ${decisions.map((decision, index) => html`<li class="z-nli">
-            <span class="z-nn">${index + 1}</span><span class="z-nlt">${decision}</span>
-          </li>`)}
-          </ol>`
+      ? html`${blockHead('check', '关键决策', summary ? undefined : languages)}${entryList(decisions, lang)}`
       : nothing}
   </section>`;
 }

@@ -5,6 +5,7 @@ import { askTab } from '../ask/ask-tab';
 import { todosOf } from '../content/minutes';
 import { repaint } from '../shown';
 import { cited } from '../summary/cited';
+import { entryList } from '../summary/entry-list';
 import { traceCard } from '../summary/trace';
 import { lazyBlocks } from '../transcript/lazy-blocks';
 import './talk.css';
@@ -18,12 +19,6 @@ export function talkSummaryTab(record: Recording): TemplateResult {
   const { summary, decisions = [] } = record;
   const todos = todosOf(record).filter(({ title }) => title);
   const none = html`<p class="none">（无）</p>`;
-  const rows = (entries: string[], mark: (index: number) => TemplateResult | number) =>
-    html`<ol>
-      ${entries.map((entry, index) => html`<li class="z-nli">
-        <span class="z-nn">${mark(index)}</span><span class="z-nlt">${entry}</span>
-      </li>`)}
-    </ol>`;
   return html`
     <section class="card kx-zdt-c">
       <h2 class="z-tksnum">AI 摘要 · 核心结论</h2>
@@ -32,16 +27,17 @@ export function talkSummaryTab(record: Recording): TemplateResult {
     ${traceCard(record)}
     <section class="card kx-zdt-c">
       <h2 class="z-tksnum">${isListening(record) ? '内容要点' : '双方共识'}</h2>
-      ${decisions.length ? rows(decisions, (index) => index + 1) : none}
+      ${decisions.length ? entryList(decisions) : none}
     </section>
     <section class="card kx-zdt-c">
       <h2 class="z-tksnum">
         <button type="button" data-zdt="gototodo" @click=${() => navigateTo('todohub')}>待办跟进 · 待办中心${iconInText('forward')}</button>
       </h2>
       ${todos.length
-        ? rows(
+        ? entryList(
             todos.map(({ owner, due, title }) => `${owner ? `${owner} · ` : ''}${due ? `${due}：` : ''}${title}`),
-            () => icon('ring'),
+            nothing,
+            icon('ring'),
           )
         : none}
     </section>
