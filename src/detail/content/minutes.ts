@@ -1,4 +1,4 @@
-import type { Recording } from '../../core';
+import { hasMinutes, isProcessing, type Recording } from '../../core';
 import { idInRecord } from '../../core/todos';
 
 // Data of a recording's minutes, and the reason if it has none.
@@ -7,10 +7,10 @@ export type NoMinutes = 'pending' | 'no-audio' | 'no-transcript' | 'not-made';
 
 /** The reason for missing minutes. Undefined if there are minutes. */
 export function noMinutes(record: Recording): NoMinutes | undefined {
-  if (record.summary || record.decisions?.length || record.todos?.length) return undefined;
+  if (hasMinutes(record)) return undefined;
   const { metadata = {} } = record;
   const hasText = Boolean(record.transcript?.trim());
-  if (metadata.asr_pending === true || record.enrichment_status === 'processing') return 'pending';
+  if (isProcessing(record)) return 'pending';
   const noSpeech = metadata.asr_failure_reason === 'no_valid_audio' || metadata.capture_integrity === 'insufficient';
   if (metadata.asr_failed === true && !hasText && noSpeech) return 'no-audio';
   return hasText ? 'not-made' : 'no-transcript';

@@ -5,7 +5,7 @@ import type { TranscriptSegment } from '../../core';
  * the one nearest to the original position counts.
  */
 export function sentenceOffset(segments: TranscriptSegment[], sentence: number, text: string): number {
-  const lengthOf = (some: TranscriptSegment[]) => some.reduce((sum, segment) => sum + (segment.text ?? '').length, 0);
+  const lengthOf = (some: TranscriptSegment[]) => some.reduce((sum, segment) => sum + segment.text.length, 0);
   const likely = Math.round((text.length * lengthOf(segments.slice(0, sentence))) / (lengthOf(segments) || 1));
   const words = (segments[sentence]?.text ?? '').trim();
   const [before, after] = [text.lastIndexOf(words, likely), text.indexOf(words, likely)];

@@ -66,6 +66,6 @@ export const MAX_NAME = 16;
 
 /** The beginning of a speaker's longest sentence, to recognise them by. */
 export function sampleOf(segments: TranscriptSegment[], label: string): string {
-  const longest = segments.reduce((best, { speaker, text = '' }) => (speaker === label && text.length > best.length ? text : best), '');
+  const longest = segments.reduce((best, { speaker, text }) => (speaker === label && text.length > best.length ? text : best), '');
   return [...longest].slice(0, 18).join('');
 }

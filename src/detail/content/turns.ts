@@ -20,8 +20,9 @@ export interface Turn {
 
 const PARAGRAPH_SEC = 60;
 
-function secondOf({ start_sec }: TranscriptSegment): number | undefined {
-  return Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
+/** The second to which a tap on a sentence or a chapter moves playback. */
+export function secondOf({ start_sec }: { start_sec?: number }): number | undefined {
+  return start_sec === undefined ? undefined : Math.max(0, Math.floor(start_sec));
 }
 
 export function timeOf(segment: TranscriptSegment): string {
@@ -30,7 +31,7 @@ export function timeOf(segment: TranscriptSegment): string {
 }
 
 function turnOf(segment: TranscriptSegment, index: number): Turn {
-  return { label: labelOf(segment), time: timeOf(segment), sentences: [{ index, text: segment.text ?? '', second: secondOf(segment) }] };
+  return { label: labelOf(segment), time: timeOf(segment), sentences: [{ index, text: segment.text, second: secondOf(segment) }] };
 }
 
 export function turnsOf(segments: TranscriptSegment[]): Turn[] {
@@ -60,7 +61,7 @@ export function findSentences(
   const wanted = query.toLowerCase();
   return segments.flatMap((segment, index) => {
     const turn = turnOf(segment, index);
-    const text = `${nameOfLabel(turn.label)} ${turn.time} ${segment.text ?? ''} ${translated[index] ?? ''}`.toLowerCase();
+    const text = `${nameOfLabel(turn.label)} ${turn.time} ${segment.text} ${translated[index] ?? ''}`.toLowerCase();
     return text.includes(wanted) ? [turn] : [];
   });
 }

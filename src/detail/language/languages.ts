@@ -17,7 +17,7 @@ export function spokenLanguage({ segments, transcript = '' }: Recording): string
   let text = segments?.length ? '' : transcript;
   for (const segment of segments ?? []) {
     if (text.length >= SAMPLE_LENGTH) break;
-    text += segment.text ?? '';
+    text += segment.text;
   }
   text = text.slice(0, SAMPLE_LENGTH);
   const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtLength, icon, openRecord, toast, type Recording, type TranscriptSegment, type Visit } from '../../core';
+import { App, fmtLength, icon, openRecord, toast, type Recording, type Visit } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { told } from '../../core/ui/told';
@@ -7,7 +7,7 @@ import { playBar } from '../play-bar';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
 import { saveMetadata } from '../save-metadata';
-import { segmentsOf } from '../content/turns';
+import { secondOf, segmentsOf } from '../content/turns';
 import { followPlayback } from '../transcript/follow';
 import { colourOf } from './colours';
 import './lines.css';
@@ -24,9 +24,6 @@ interface Line {
   marks: number[];
 }
 
-const startOf = ({ start_sec }: TranscriptSegment) =>
-  start_sec !== undefined && Number.isFinite(Number(start_sec)) ? Math.max(0, Math.floor(Number(start_sec))) : undefined;
-
 function marksOf({ metadata }: Recording): number[] {
   return (metadata?.marks ?? [])
     .map((mark) => Number(typeof mark === 'object' ? (mark?.t ?? mark?.start_sec) : mark))
@@ -40,15 +37,15 @@ function linesOf(record: Recording): Line[] {
   const marks = marksOf(record);
   return segments.map((segment, index) => {
     const label = corrected[index] ?? segment.speaker ?? '';
-    const from = Number(segment.start_sec) || 0;
+    const from = segment.start_sec ?? 0;
     const next = segments[index + 1];
-    const until = next ? Number(next.start_sec) || 0 : Infinity;
+    const until = next ? (next.start_sec ?? 0) : Infinity;
     return {
       index,
-      text: segment.text ?? '',
+      text: segment.text,
       label,
       name: names[label] || label,
-      second: startOf(segment),
+      second: secondOf(segment),
       marks: areCaptions ? [] : marks.filter((mark) => mark >= from && mark < until),
     };
   });
@@ -128,7 +125,7 @@ export function enter(visit: Visit): void {
             ${marks.map(fmtLength).join(' · ')}
           </p>`
         : nothing}
-      ${countOf(record.segments) && !hasSpeakers
+      ${record.segments?.length && !hasSpeakers
         ? html`<p class="kx-tx-nodiar">
             ${record.metadata?.import_source_kind === 'pen' ? '录音卡片录制的内容' : '这条录音'}<b>暂不区分说话人</b>，转写按时间顺序排列。
           </p>`
@@ -144,7 +141,7 @@ export function enter(visit: Visit): void {
 
 function actions(record: Recording, lines: Line[], hasSpeakers: boolean): TemplateResult {
   const people = new Set(lines.map(({ label }) => label || '?')).size;
-  const info = !countOf(record.segments)
+  const info = !record.segments?.length
     ? '未区分说话人'
     : `${lines.length} 段 · ${hasSpeakers ? `${people} 位说话人（说话人为 AI 推断，可手动校正）` : '暂不区分说话人'}`;
   const back = (event: Event) =>
@@ -159,7 +156,7 @@ function actions(record: Recording, lines: Line[], hasSpeakers: boolean): Templa
 
 /** Changes the speaker of a single sentence. */
 function correct({ id, segments, metadata }: Recording, lines: Line[], { index, label: current }: Line): void {
-  if (!countOf(segments)) return;
+  if (!segments?.length) return;
   const names = metadata?.speaker_names ?? {};
   const labels = new Set([...lines.map(({ label }) => label), ...Object.keys(names)].filter(Boolean));
   openChoiceSheet<string | null>({

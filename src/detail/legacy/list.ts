@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtDur, fmtTime, fmtWeekday, icon, navigateTo, parseTime } from '../../core';
+import { App, fmtDur, fmtTime, fmtWeekday, icon, navigateTo, parseTime } from '../../core';
 import type { IconName, Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { loadItem, saveItem } from '../../net';
@@ -37,11 +37,11 @@ export function enter(visit: Visit): void {
 }
 
 function row(record: Recording): TemplateResult {
-  const { id, title, created_at, duration_sec, metadata, people, summary } = record;
+  const { id, title, created_at, duration_sec, metadata, people = [], summary } = record;
   const made = parseTime(created_at);
   const when = made ? `${fmtWeekday(made)} ${fmtTime(made)}` : '';
-  const count = (name: IconName, list: unknown, label: string) =>
-    countOf(list) ? html`<span aria-label="${label} ${countOf(list)}">${icon(name)}${countOf(list)}</span>` : nothing;
+  const count = (name: IconName, { length }: unknown[], label: string) =>
+    length ? html`<span aria-label="${label} ${length}">${icon(name)}${length}</span>` : nothing;
   return html`<button type="button" class="kx-sum-row" data-rec-id=${id} @click=${() => App.setActive(id)}>
     <span class="r-top">${metadata?.pinned ? icon('pin') : nothing}<b>${title || '未命名'}</b><small>${when}</small></span>
     <small class="r-meta">

@@ -5,7 +5,7 @@ import { langOf, withTranslatedTitles } from '../language/apply-translation';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
 import { speakerName } from '../content/speakers';
-import { timeOf } from '../content/turns';
+import { secondOf, timeOf } from '../content/turns';
 import { furtherData } from '../further-data';
 import { blockHead } from './block-head';
 
@@ -46,12 +46,13 @@ export function chaptersCard(record: Recording, hasPreviews = false): TemplateRe
 
 function row(
   record: Recording,
-  { start_sec, title, speaker, preview }: Chapter,
+  chapter: Chapter,
   index: number,
   lang: ReturnType<typeof langOf>,
 ): TemplateResult {
-  const second = Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
-  const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
+  const { title, speaker, preview } = chapter;
+  const second = secondOf(chapter);
+  const content = html`<span class="z-ct">${fmtPosition(second ?? 0)}</span>
     <span class="rbody">
       <span class="t" lang=${title ? lang : nothing}>${title || `第 ${index + 1} 段`}</span>
       ${speaker ? html`<small>${speakerName(record, speaker)}</small>` : nothing} ${preview ? html`<small>${preview}</small>` : nothing}

@@ -82,7 +82,7 @@ export function talkTranscriptTab(record: Recording): TemplateResult {
 
 function bubble(
   record: Recording,
-  { dir, speaker, start_sec, text = '', trans }: TranscriptSegment,
+  { dir, speaker, start_sec, text, trans }: TranscriptSegment,
   index: number,
   isTranslationOnly: boolean,
 ): TemplateResult {
@@ -100,7 +100,7 @@ function bubble(
     ${icon('speaker')}${label}
   </button>`;
   return html`<section class="z-bub ${isMine ? 'me' : 'them'}" data-i=${index}>
-    <p class="who">${name}${Number.isFinite(start_sec) ? ` · ${fmtPosition(start_sec!)}` : ''}</p>
+    <p class="who">${name}${start_sec === undefined ? '' : ` · ${fmtPosition(start_sec)}`}</p>
     ${isTranslationOnly && trans ? nothing : html`<p class="src">${text}</p>`}
     ${trans ? html`<p class="dst">${trans}</p>` : nothing}
     <p class="z-bubops">${text ? aloud(text, 'src', '原文') : nothing}${trans ? aloud(trans, 'dst', '译文') : nothing}</p>
