@@ -9,9 +9,10 @@ type Change = (now: RecordMetadata) => Partial<RecordMetadata>;
  * Changes part of a recording's metadata. The service replaces the metadata as a whole, so the current state is read
  * first: it may contain changes that were made since the recording was opened.
  */
-export const saveMetadata = (id: string, change: Change): Promise<void> => inTurn(id, () => save(id, change));
+export const saveMetadata = (id: string, change: Change): Promise<void> => inTurn(id, () => changeMetadata(id, change));
 
-async function save(id: string, change: Change): Promise<void> {
+/** `saveMetadata` for code that has the turn already. */
+export async function changeMetadata(id: string, change: Change): Promise<void> {
   const { metadata } = await readWhole<Recording>(API.record(id), { metadata: recordings.get(id)?.metadata });
   const now = metadata ?? {};
   const changed = change(now);

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, toast, type Recording } from '../../core';
+import { segments } from '../../core/ui/segments';
 import { openSheet } from '../../core/ui/sheet';
 import { track } from '../../core/telemetry/track';
 import { told } from '../../core/ui/told';
@@ -59,21 +60,14 @@ export function openExportSheet(record: Recording): void {
         ${FORMATS[format].name}
       </button>`;
     };
-    const languageButton = (language: Subtitles) => {
-      const isOn = language === prefs.subLang;
-      const choose = change(() => (prefs.subLang = language));
-      return html`<button type="button" role="radio" class=${isOn ? 'on' : ''} data-sub=${language} aria-checked=${isOn} @click=${choose}>
-        ${SUBTITLES[language]}
-      </button>`;
-    };
+    const subtitles = Object.entries(SUBTITLES) as [Subtitles, string][];
+    const chooseSubtitles = (language: Subtitles) => change(() => (prefs.subLang = language))();
     return html`
       <div class="kx-exp-fmts" role="radiogroup" aria-label="格式">${(Object.keys(FORMATS) as Format[]).map(formatButton)}</div>
       ${prefs.format === 'srt'
         ? html`<div class="kx-exp-srt">
             <span>字幕语言</span>
-            <div class="kx-exp-sublang" role="radiogroup" aria-label="字幕语言">
-              ${(Object.keys(SUBTITLES) as Subtitles[]).map(languageButton)}
-            </div>
+            <div class="kx-exp-sublang">${segments('字幕语言', subtitles, prefs.subLang, chooseSubtitles)}</div>
           </div>`
         : html`<div class="kx-exp-body">
             ${rows.map(({ id, name, text }) =>

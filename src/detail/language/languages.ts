@@ -2,7 +2,7 @@ import { isArchivedTranslation, recordings, type Recording } from '../../core';
 import { inTurn } from '../../core/records/in-turn';
 import { offeredLanguages } from '../../core/ui/languages';
 import { API, send, whenUserLeaves } from '../../net';
-import { saveMetadata } from '../save-metadata';
+import { changeMetadata } from '../save-metadata';
 import { repaint } from '../shown';
 
 // The display language of a recording. One choice holds for minutes and transcript. Without a choice, the transcript is
@@ -46,31 +46,17 @@ export function chooseLanguage({ id }: Recording, lang?: string): void {
   repaint();
 }
 
-const saving = new Map<string, Promise<boolean>>();
-
 /** Stores an unsaved choice. False when that failed: the choice then holds until the page is closed. */
-export function saveLanguage(id: string): Promise<boolean> {
-  const saved = saving.get(id) ?? sendChoices(id).finally(() => saving.delete(id));
-  saving.set(id, saved);
-  return saved;
-}
+export const saveLanguage = (id: string): Promise<boolean> => inTurn(id, () => sendChoice(id)).then(() => true, () => false);
 
-/** Sends choices one after another: otherwise a delayed request could overwrite the last choice. */
-async function sendChoices(id: string): Promise<boolean> {
-  while (unsaved.has(id)) {
-    const lang = unsaved.get(id);
-    const isSaved = await sendChoice(id, lang).then(() => true, () => false);
-    if (unsaved.get(id) !== lang) continue;
-    if (!isSaved) return false;
-    unsaved.delete(id);
-  }
-  return true;
-}
-
-async function sendChoice(id: string, view_lang: string | undefined): Promise<void> {
-  if (!view_lang) return saveMetadata(id, () => ({ view_lang }));
-  await inTurn(id, () => send('POST', API.recordViewLanguage(id), { lang: view_lang }));
+async function sendChoice(id: string): Promise<void> {
+  // An earlier turn may have sent the last choice.
+  if (!unsaved.has(id)) return;
+  const view_lang = unsaved.get(id);
+  if (view_lang) await send('POST', API.recordViewLanguage(id), { lang: view_lang });
+  else await changeMetadata(id, () => ({ view_lang }));
   recordings.amend(id, ({ metadata }) => ({ metadata: { ...metadata, view_lang } }));
+  if (unsaved.get(id) === view_lang) unsaved.delete(id);
 }
 
 whenUserLeaves(() => unsaved.clear());
