@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, fmtPosition, icon, recordings, showError, type Recording, type Visit } from '../../core';
+import { App, fmtPosition, iconInText, recordings, showError, type Recording, type Visit } from '../../core';
 import { readWhole } from '../../core/service-data/read-whole';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { API, listOf, read, send } from '../../net';
@@ -90,7 +90,7 @@ export function enter(visit: Visit): void {
       ${renamed?.of === record.id && renamed.label === speaker
         ? nameField(record, speaker, voices.of(record)?.speaker_names?.[speaker] ?? speaker)
         : html`<button type="button" data-kx-spedit=${speaker} title="点击改名（仅本条录音）" @click=${edit}>
-            ${display || speaker}${icon('edit')}
+            ${display || speaker}${iconInText('edit')}
           </button>`}
       <small>${fmtPosition(Math.round(seconds))} · ${percent}% · ${segments} 段</small>
       <i style="width: ${Math.max(3, percent)}%"></i>

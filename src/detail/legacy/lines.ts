@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, fmtLength, icon, openRecord, toast, type Recording, type Visit } from '../../core';
+import { App, fmtLength, icon, iconInText, openRecord, toast, type Recording, type Visit } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { told } from '../../core/ui/told';
@@ -105,7 +105,7 @@ export function enter(visit: Visit): void {
           </button>`
         : nothing}
       ${one.marks.length
-        ? html`<span class="kx-mkflag" title="标记 ${one.marks.map(fmtLength).join('、')}">${icon('flag')}${one.marks.length}</span>`
+        ? html`<span class="kx-mkflag" title="标记 ${one.marks.map(fmtLength).join('、')}">${iconInText('flag')}${one.marks.length}</span>`
         : nothing}
       <span class="said" @click=${() => play(one)}>${one.text}</span>
     </p>`;

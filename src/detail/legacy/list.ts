@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, fmtDur, fmtTime, fmtWeekday, icon, navigateTo, parseTime } from '../../core';
+import { App, fmtDur, fmtTime, fmtWeekday, icon, iconInText, navigateTo, parseTime } from '../../core';
 import type { IconName, Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { loadItem, saveItem } from '../../net';
@@ -41,9 +41,9 @@ function row(record: Recording): TemplateResult {
   const made = parseTime(created_at);
   const when = made ? `${fmtWeekday(made)} ${fmtTime(made)}` : '';
   const count = (name: IconName, { length }: unknown[], label: string) =>
-    length ? html`<span aria-label="${label} ${length}">${icon(name)}${length}</span>` : nothing;
+    length ? html`<span aria-label="${label} ${length}">${iconInText(name)}${length}</span>` : nothing;
   return html`<button type="button" class="kx-sum-row" data-rec-id=${id} @click=${() => App.setActive(id)}>
-    <span class="r-top">${metadata?.pinned ? icon('pin') : nothing}<b>${title || '未命名'}</b><small>${when}</small></span>
+    <span class="r-top">${metadata?.pinned ? iconInText('pin') : nothing}<b>${title || '未命名'}</b><small>${when}</small></span>
     <small class="r-meta">
       ${fmtDur(duration_sec)} ${count('document', decisionsIn(record), '决策')} ${count('check', todosIn(record), '待办')}
       ${count('person', people, '参会人')}

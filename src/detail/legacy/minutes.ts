@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { $, App, fmtDur, fmtWhen, icon, recordings, toast } from '../../core';
+import { $, App, fmtDur, fmtWhen, icon, iconInText, recordings, toast } from '../../core';
 import type { Recording, RecordTodo, RelatedRecord, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { riskOf } from '../../core/legacy/risk';
@@ -51,7 +51,7 @@ function page(record: Recording): TemplateResult {
     ${chaptersCard(record)} ${mindMapCard(record)}
     ${summary
       ? html`<section class="card">${blockHead('spark', 'AI 摘要')}<p class="z-para">${summary}</p>
-          <p class="note">${icon('warning')}转写与摘要由 AI 自动生成，可能存在错误或遗漏，仅供参考，请以原始录音为准。</p></section>`
+          <p class="note">${iconInText('warning')} 转写与摘要由 AI 自动生成，可能存在错误或遗漏，仅供参考，请以原始录音为准。</p></section>`
       : nothing}
     ${guard([record], () => transcriptCard(record))}
     ${decisions.length

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, navigateTo, type Recording } from '../../core';
+import { icon, iconInText, navigateTo, type Recording } from '../../core';
 import { remake, remaking } from '../actions/remake';
 import { player, playOr } from '../player';
 import { stepList } from '../progress/steps';
@@ -18,7 +18,7 @@ export function noMinutesView(record: Recording, reason: NoMinutes): TemplateRes
   return html`<section class="card kx-zdt-c z-none">
     <h2>${icon('spark')}${title}</h2>
     <p>${text}</p>
-    ${kept ? html`<p class="z-kept">${icon('check')}${kept}</p>` : nothing}
+    ${kept ? html`<p class="z-kept">${iconInText('check')} ${kept}</p>` : nothing}
     ${reason === 'pending'
       ? stepList({ step: 2 })
       : html`<div class="z-acts">${controls(record, reason)}</div>`}

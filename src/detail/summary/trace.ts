@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, fmtPosition, icon, latest, type Recording, type TranscriptSegment } from '../../core';
+import { $, fmtPosition, iconInText, latest, type Recording, type TranscriptSegment } from '../../core';
 import { told } from '../../core/ui/told';
 import { API, send } from '../../net';
 import { player } from '../player';
@@ -72,7 +72,7 @@ export function traceCard(record: Recording): TemplateResult | typeof nothing {
       : nothing}
     <div class="z-links">
       ${isFound && hasAudio(record)
-        ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>${icon('play')}播放片段</button>`
+        ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>${iconInText('play')} 播放片段</button>`
         : nothing}
       ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showMoment(record, second)}>查看原文</button>` : nothing}
       ${state === 'looking' ? nothing : html`<button type="button" data-zdt="traceclose" @click=${close}>收起</button>`}
