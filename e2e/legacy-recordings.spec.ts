@@ -201,7 +201,7 @@ test('minutes can be browsed as cards: a swipe shows the next one, and its butto
   await showLegacy(page, 'kx-sum-list');
   const list = page.locator('#kx-sum-list');
   await expect(list.locator('.kx-sum-row b')).toHaveText(['周会', '面谈']);
-  await list.getByRole('button', { name: '卡片' }).tap();
+  await list.getByRole('radio', { name: '卡片' }).tap();
   await expect(list).toContainText('1 / 2');
   const card = (await list.locator('.kx7-card').first().boundingBox())!;
   await page.mouse.move(card.x + 150, card.y + 60);
@@ -219,7 +219,7 @@ test('a card that is flung aside comes back if there is no other one', async ({ 
   await person.open();
   await page.locator('.phone-rec-list').getByText('周会').tap();
   await showLegacy(page, 'kx-sum-list');
-  await page.getByRole('button', { name: '卡片' }).tap();
+  await page.getByRole('radio', { name: '卡片' }).tap();
   const card = page.locator('.kx7-card');
   const before = (await card.boundingBox())!;
   // Its flight may be shorter than a frame on a busy machine. As long as it lasts, the card takes no taps.

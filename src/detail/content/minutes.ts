@@ -20,11 +20,6 @@ export function hasAudio({ metadata }: Recording): boolean {
   return Boolean(metadata?.audio_path);
 }
 
-/** True if the service reports that the transcript has gaps. */
-export function isIncomplete({ metadata }: Recording): boolean {
-  return ['low', 'collapse'].includes(metadata?.asr_quality?.level ?? '');
-}
-
 export interface TodoItem {
   id: string;
   title: string;

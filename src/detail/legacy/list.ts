@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { App, fmtDur, fmtTime, fmtWeekday, icon, iconInText, navigateTo, parseTime } from '../../core';
 import type { IconName, Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
+import { segments } from '../../core/ui/segments';
 import { loadItem, saveItem } from '../../net';
 import { cardStack, deal } from './card-stack';
 import { decisionsIn, todosIn } from './newest-minutes';
@@ -11,6 +12,7 @@ import './list.css';
 // The minutes of all recordings, newest first, as a list or as cards.
 
 const SHOWN_AS = 'kx7.summary.view';
+const VIEWS = [['list', '列表'], ['cards', '卡片']] as const;
 
 export function enter(visit: Visit): void {
   const choose = (view: string) => {
@@ -22,15 +24,13 @@ export function enter(visit: Visit): void {
     visit,
     () => {
       const records = newestFirst();
-      const isCards = loadItem(SHOWN_AS) === 'cards';
-      const tab = (view: string, name: string, isOn: boolean) =>
-        html`<button type="button" data-v=${view} aria-pressed=${isOn} @click=${() => choose(view)}>${name}</button>`;
+      const view = loadItem(SHOWN_AS) === 'cards' ? 'cards' : 'list';
       return html`<header class="kx-sum-list-h">
         <button type="button" class="icon-button kx-sum-back" aria-label="返回录音" @click=${() => navigateTo('rec')}>${icon('back')}</button>
         <h2 class="lab">所有纪要 <span class="cnt">${records.length} 段</span></h2>
-        <span class="kx7-view-toggle">${tab('list', '列表', !isCards)}${tab('cards', '卡片', isCards)}</span>
+        <span class="kx7-view-toggle">${segments('显示为', VIEWS, view, choose)}</span>
       </header>
-      ${isCards ? cardStack(records, () => draw()) : records.length ? html`<div class="card kx-sum-rows">
+      ${view === 'cards' ? cardStack(records, () => draw()) : records.length ? html`<div class="card kx-sum-rows">
         ${records.map(row)}
       </div>` : html`<p class="state">还没有录音 · 回"录音"tab 录一段即可生成纪要</p>`}`;
   }, 'records-changed');
