@@ -4,6 +4,7 @@ import { keepDrawn } from '../../core/legacy/drawn';
 import { whenUserLeaves } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
+import { repaint } from '../shown';
 import { deleteAudio, storeAudio, storedAudio } from './stored-audio';
 import './offline-audio.css';
 
@@ -16,12 +17,7 @@ const states = new Map<string, State>();
 /** The stored audio that the player uses. */
 let inPlayer: { id: string; url: string } | undefined;
 
-/** The newest visit's `draw`. A download may end after the visit that started it. */
-let draw: () => void = () => undefined;
-
-export function enter(visit: Visit): void {
-  draw = keepDrawn(visit, content, 'record-changed');
-}
+export const enter = (visit: Visit) => void keepDrawn(visit, content, 'record-changed', 'detail-changed');
 
 function content(): TemplateResult | typeof nothing {
   const record = App.activeRecord;
@@ -37,7 +33,7 @@ function content(): TemplateResult | typeof nothing {
 
 function set(id: string, state: State): void {
   states.set(id, state);
-  draw();
+  repaint();
 }
 
 async function look(id: string): Promise<void> {
