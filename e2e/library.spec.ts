@@ -100,6 +100,21 @@ test('after opening a recording and going back, the list has the same scroll pos
   await expect.poll(() => scrollTop(page)).toBe(before);
 });
 
+test('rows are drawn before they are scrolled into sight', async ({ page, person }) => {
+  person.has(...meetings(80));
+  await person.open();
+  // The browser decides by frame which rows it draws.
+  const blank = () => page.evaluate(() => {
+    const { bottom } = document.querySelector('.phone-rec-list')!.getBoundingClientRect();
+    const near = [...document.querySelectorAll('.kx-rl-row')].filter((row) => Math.abs(row.getBoundingClientRect().top - bottom) < 300);
+    return near.filter((row) => !row.checkVisibility({ contentVisibilityAuto: true })).length;
+  });
+  for (let top = 0; top < 2500; top += 250) {
+    await page.locator('.phone-rec-list').evaluate((list, to) => list.scrollTo(0, to), top);
+    await expect.poll(blank, `at ${top}`).toBe(0);
+  }
+});
+
 async function deleteBySwipe(page: Page, title: string): Promise<void> {
   await uncover(page, title);
   // On a busy machine, a tap may last so long that the browser takes it for a long press.

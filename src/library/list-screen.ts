@@ -11,7 +11,7 @@ import { currentNotes } from './contributions';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
 import { watchEnd } from './watch-end';
-import { BLOCK_SIZE, GroupedList, type Entry } from './sections';
+import { sectionsOf, type Entry } from './sections';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
 import { readDevice, taskRows } from './tasks';
@@ -154,7 +154,6 @@ function browseView(): TemplateResult {
     ${footer(browse)}`;
 }
 
-const grouped = new GroupedList();
 let keepSteady: ReturnType<typeof steadyTaps> | undefined;
 /** The keys of the first rows. When a new recording moves them, taps are ignored for a moment. */
 let firstRows = '';
@@ -164,11 +163,11 @@ function body(): unknown {
   const { records } = browse;
   if (records.length > 0) {
     const busy = retrying();
-    const sections = grouped.of(records, state.tasks);
-    firstRows = sections.flatMap(({ groups }) => groups[0]!).slice(0, FIRST).map(keyOf).join();
-    return repeat(sections, ({ name }) => name, ({ name, count, groups }) => html`<section>
-      ${sectionHead(name, count)}
-      <div class="kx-rl-card">${groups.map((entries, group) => groupOfRows(entries, group, busy))}</div>
+    const sections = sectionsOf(records, state.tasks);
+    firstRows = sections.flatMap(({ entries }) => entries).slice(0, FIRST).map(keyOf).join();
+    return repeat(sections, ({ name }) => name, ({ name, entries }) => html`<section>
+      ${sectionHead(name, entries.length)}
+      <div class="kx-rl-card">${inBlocks(entries, BLOCK_SIZE).map((block, place) => blockOfRows(block, place, busy))}</div>
     </section>`);
   }
   const tasks =
@@ -181,42 +180,30 @@ function body(): unknown {
   return html`${tasks || nothing} ${browse.failed ? failure() : !browse.ended ? skeleton(3) : tasks ? nothing : empty()}`;
 }
 
+/** Rows per block. Smaller blocks appear at nearly every frame of a scroll; larger ones delay the frame. */
+const BLOCK_SIZE = 24;
 const ROW_HEIGHT = 66;
 
 /** The first frame contains only the rows that it shows. */
 let isFirstFrame = true;
-const isInFirstFrame = (row: number) => row * ROW_HEIGHT < innerHeight;
 
 export function drawRest(): void {
   isFirstFrame = false;
   paint();
 }
 
-const blockOf = (rows: number, content: unknown) => html`<div class="kx-rl-rows" style="--rows: ${rows}">${content}</div>`;
-
-const groupOfRows = (entries: Entry[], group: number, busy: Set<string>) =>
-  guard([entries, currentNotes(), [...busy].join(), isFirstFrame], () =>
-    blockOf(
-      entries.length,
-      inBlocks(entries, BLOCK_SIZE).map((block, index) =>
-        blockOf(block.length, !isFirstFrame || (group === 0 && isInFirstFrame(index * BLOCK_SIZE)) ? rowsOf(block, busy) : nothing),
-      ),
-    ),
+function blockOfRows(entries: Entry[], place: number, busy: Set<string>): TemplateResult {
+  const isDrawn = !isFirstFrame || place * BLOCK_SIZE * ROW_HEIGHT < innerHeight;
+  const isBusy = (entry: Entry) => busy.has(keyOf(entry));
+  // Only changed blocks are drawn again.
+  const content = entries.flatMap((entry) => [entry.record ?? entry.task, isBusy(entry)]);
+  const rows = guard([isDrawn, new Date().getDate(), currentNotes(), ...content], () =>
+    isDrawn
+      ? repeat(entries, keyOf, (entry) => (entry.record ? recordRow(entry.record, { busy: isBusy(entry) }) : taskRow(entry.task, act)))
+      : nothing,
   );
-
-const rowsOf = (entries: Entry[], busy: Set<string>) =>
-  guard(
-    [
-      new Date().getDate(),
-      currentNotes(),
-      ...entries.map(({ record, task }) => record ?? task),
-      entries
-        .map(keyOf)
-        .filter((id) => busy.has(id))
-        .join(),
-    ],
-    () => repeat(entries, keyOf, ({ record, task }) => (record ? recordRow(record, { busy: busy.has(record.id) }) : taskRow(task!, act))),
-  );
+  return html`<div class="kx-rl-rows" style="--rows: ${entries.length}">${rows}</div>`;
+}
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
 

@@ -5,7 +5,7 @@ import type { QueuedUploadSummary, PendingRow } from '../pipeline';
 import { conditionOf, factsOf, sourceOf } from './record-facts';
 import { matches } from '../core/records/matches';
 import { snippetOf } from './snippet';
-import { GroupedList, sectionsOf } from './sections';
+import { sectionsOf } from './sections';
 import { importRow, uploadRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 test.each<[string, Partial<Recording>, string]>([
@@ -50,28 +50,6 @@ test('sections by calendar day, with local work first and replaced by its record
     '本周 sixDaysAgo',
     '更早 sevenDaysAgo undated odd',
   ]);
-});
-
-test('a changed recording replaces only its own group', () => {
-  const now = Date.now();
-  const records: Recording[] = Array.from({ length: 600 }, (_, index) => ({ id: `r${index}`, created_at: now - 30 * 86_400_000 - index }));
-  const list = new GroupedList();
-  const tasks: TaskRow[] = [];
-  const groupsOf = (listed: Recording[]) => list.of(listed, tasks)[0]!.groups.slice();
-  const before = groupsOf(records);
-  const shown = (groups: ReturnType<typeof groupsOf>) => groups.flat().map(({ record }) => record);
-
-  const changed = (listed: Recording[], change: Partial<Recording>) =>
-    listed.map((record, place) => (place === 300 ? { ...record, ...change } : record));
-  const renamed = changed(records, { title: '改名' });
-  const after = groupsOf(renamed);
-  expect(after.map((group, place) => group === before[place])).toEqual([true, false, true, true]);
-  expect(shown(after)).toEqual(renamed);
-
-  // A changed date or length sorts all rows again.
-  const newest = changed(renamed, { created_at: now - 29 * 86_400_000 });
-  expect(shown(groupsOf(newest))[0]).toBe(newest[300]);
-  expect(shown(groupsOf(newest.slice(1)))).toHaveLength(599);
 });
 
 describe('local work', () => {
