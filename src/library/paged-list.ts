@@ -37,10 +37,8 @@ export class PagedList {
   /** True once the service has nothing more. */
   ended = false;
   private readonly list = new RecordingList();
-  /** The offset of the next page. Undefined after the service's list has shifted. */
-  private next: number | undefined = 0;
-  /** The number of held records when the last page arrived. */
-  private size = 0;
+  /** The likely offset of the next page: the service's list may have shifted. */
+  private next = 0;
   private moves = 0;
   /** Archived translations, which the service lists but this list doesn't. */
   private readonly passed = new Set<string>();
@@ -62,10 +60,8 @@ export class PagedList {
     this.loading = true;
     this.failed = false;
     this.changed();
-    // A deletion shifts all later records.
-    if (this.records.length !== this.size) this.next = undefined;
     try {
-      await this.readOn(Math.max(0, (this.next ?? this.records.length) - 1));
+      await this.readOn(Math.max(0, this.next - 1));
     } catch {
       // If the list was refreshed in the meantime, the failure doesn't matter.
       this.failed = moves === this.moves;
@@ -90,15 +86,14 @@ export class PagedList {
     // Invalid entries count, too.
     this.ended = end < offset + PAGE_SIZE;
     this.list.records = offset > 0 ? appendPage(held, shown) : mergeHead(held, shown, this.ended, this.alone);
-    this.size = this.records.length;
-    this.next = offset > 0 || held.length === 0 ? end : undefined;
+    this.next = offset > 0 ? end : Math.max(end, this.records.length);
   }
 
   /** Merges a newer first page. */
   refreshHead(head: Recording[], complete: boolean): void {
     if (head.length === 0 && !complete) return;
     this.list.records = mergeHead(this.records, head, complete, this.alone);
-    this.next = undefined;
+    this.next = this.records.length;
     this.moves++;
     this.ended = complete || (this.ended && this.records.length > head.length);
     this.failed = false;
@@ -106,13 +101,13 @@ export class PagedList {
 
   replace(records: Recording[]): void {
     this.list.records = records;
+    this.next = records.length;
     this.changed();
   }
 
   /** Shows records from this device, before or instead of the service's reply. */
   showLocal(records: Recording[]): void {
     this.list.records = records;
-    this.size = records.length;
     this.ended = true;
   }
 
