@@ -28,10 +28,9 @@ export function mayReload(): boolean {
   return holders.size === 0;
 }
 
-/** Runs `step` in the next task, or as soon as no reload is blocked. */
+/** Runs `step` as soon as no reload is blocked, at the earliest in the next task. */
 export function whenReloadIsSafe(step: () => void): void {
-  if (mayReload()) setTimeout(() => (mayReload() ? step() : waiting.push(step)));
-  else waiting.push(step);
+  setTimeout(() => (mayReload() ? step() : waiting.push(step)));
 }
 
 export const reloadWhenSafe = (): void => whenReloadIsSafe(() => location.reload());
