@@ -39,7 +39,7 @@ export function installMissingParts(): void {
   addEventListener('vite:preloadError', (event) => {
     // On iPhones, the new page gets this message for imports of the page before the reload.
     if (!(event instanceof Event)) return;
-    // This event comes before the import rejects, which marks prefetched modules.
+    // This event comes before the import rejects, which marks those of `fetchAhead`.
     setTimeout(() => isUnasked(event.payload) || isFaulty(event.payload) || ask());
   });
 }
