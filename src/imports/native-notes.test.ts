@@ -6,11 +6,11 @@ beforeEach(() => localStorage.clear());
 
 const signIn = (id?: string) =>
   id ? localStorage.setItem('kestro_user', JSON.stringify({ id })) : localStorage.removeItem('kestro_user');
-const listed = (...ids: string[]) => ids.map((id) => ({ id, sourceKind: id.startsWith('card') ? 'pen' : 'file' }));
+const listed = (...ids: string[]) => ids.map((id) => ({ id, sourceKind: /^(card|7)/.test(id) ? 'pen' : 'file' }));
 
 test('an import belongs to the user who started it, even when another one is signed in once it is listed', async () => {
   window.KestroNative = {
-    penLedger: () => ({ items: { 'R1.wav': { import_id: 'card of ann' }, 'R2.wav': { import_id: 'card of ben' }, 'R3.wav': {} } }),
+    penLedger: () => ({ items: { 'R1.wav': { import_id: 'card of ann' }, 'R2.wav': { import_id: 7 }, 'R3.wav': {} } }),
   } as unknown as InjectedBridge;
   const ownerOf = async (id: string) => (await noteListed(listed(id)))[id]?.owner;
   signIn('ann');
@@ -23,7 +23,7 @@ test('an import belongs to the user who started it, even when another one is sig
   noteOrder('card', ['R2.wav']);
   expect(await ownerOf('card of ann')).toBe('ann');
   signIn('ann');
-  expect(await ownerOf('card of ben')).toBe('ben');
+  expect(await ownerOf('7')).toBe('ben');
   // An import that the card's own list doesn't name.
   expect(await ownerOf('card, unheard of')).toBe('ben');
 });

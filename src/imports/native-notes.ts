@@ -1,4 +1,4 @@
-import { loadItem, loadJson, saveJson, within } from '../net';
+import { asText, loadItem, loadJson, saveJson, within } from '../net';
 import { recordingOwner, UNKNOWN } from '../pipeline';
 import { injected, type NativeImportItem } from '../shell';
 
@@ -47,9 +47,9 @@ export function noteOrder(source: Source, files: string[] = []): void {
 const ANSWER_MS = 5000;
 
 /** The card's file names by import id, as far as the shell reports them. */
-async function cardFiles(): Promise<Map<string | undefined, string>> {
+async function cardFiles(): Promise<Map<string, string>> {
   const ledger = await within(ANSWER_MS, injected.ask('penLedger', '')).catch(() => undefined);
-  return new Map(Object.entries(ledger?.items ?? {}).map(([name, { import_id }]) => [import_id, name]));
+  return new Map(Object.entries(ledger?.items ?? {}).map(([name, { import_id }]) => [asText(import_id), name]));
 }
 
 const MAX_UNLISTED = 500;
