@@ -34,10 +34,9 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
     Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', filesRead: false, justConnected: true });
     effects.push('connected');
   }
-  if (!before.paired && before.reconnecting) effects.push('stop-reconnect');
+  if (before.reconnecting && (ready || !before.paired)) effects.push('stop-reconnect');
   if (ready) {
     Object.assign(state, { reconnectGaveUp: false, manualDisconnect: false });
-    if (before.reconnecting) effects.push('stop-reconnect');
   } else if (before.state === 'ready' && down) {
     effects.push('disconnected', 'start-reconnect');
   } else if (!before.bootReconnectTried && before.paired && down && !before.connecting && !before.scanPhase) {

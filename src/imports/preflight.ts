@@ -52,7 +52,7 @@ function chosenFileOf(source: File | StagedFile): ChosenFile {
   const { name, size } = source;
   const changedAt = isStaged(source) ? source.createdAt : source.lastModified;
   const key = `${name}:${size}:${changedAt ?? 0}`;
-  return { key, name: fileName(source), size: size || 0, source, ...(isStaged(source) && { duration: 0 }) };
+  return { key, name: fileName(source), size, source, ...(isStaged(source) && { duration: 0 }) };
 }
 
 /** Checks and shows files. Their lengths are read afterwards. */

@@ -20,10 +20,14 @@ const SYNC_MS = 2000;
 /** Limits the time of a call. `label` becomes part of the error message for the user. */
 const call = <Result>(label: string, asked: Promise<Result>, ms = CALL_MS): Promise<Result> => within(ms, asked, `${label}超时`);
 
+/** An import in the shell's list; `recordId` is "" before the service has the file. */
+type Item = NativeImportItem & { recordId: string };
+
 /** All of the shell's imports, of any user. */
-async function listedImports(): Promise<NativeImportItem[]> {
+async function listedImports(): Promise<Item[]> {
   const { items } = (await call('读取导入任务', injected.ask('listImportTasks'))) ?? {};
-  return identified(items, { texts: ['name', 'clientRef'], numbers: ['size', 'createdAt', 'progress'] });
+  const listed = identified(items, { texts: ['name', 'clientRef'], numbers: ['size', 'createdAt', 'progress'] });
+  return listed.map((item) => ({ ...item, recordId: normalizeRecordId(item.recordId) }));
 }
 
 /** The shell can't renew the token of a background upload. */
@@ -98,7 +102,7 @@ export async function claimInShell(task: ImportTask): Promise<void> {
 }
 
 /** Lists imports with an unknown owner. They are only uploaded after the user has claimed them. */
-function showOwnerless(items: NativeImportItem[]): void {
+function showOwnerless(items: Item[]): void {
   const known = new Set(ownerlessTasks().map(({ nativeId }) => nativeId));
   for (const item of items) {
     const isStaged = item.state === 'staged';
@@ -131,16 +135,16 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   // The list may have thousands of items: no storage access and no search per item.
   const isMine = ownCheck();
   // The shell may still list imports of records that the user has just deleted.
-  const own = items.filter(({ id, recordId }) => isMine(notes[id]?.owner) && !recordings.isHidden(normalizeRecordId(recordId)));
+  const own = items.filter(({ id, recordId }) => isMine(notes[id]?.owner) && !recordings.isHidden(recordId));
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
   const byRecord = new Map(importTasks().map((task) => [task.recId, task]));
-  const isOver = ({ id, state }: NativeImportItem) => state === 'done' && known.get(id)?.state === 'done';
+  const isOver = ({ id, state }: Item) => state === 'done' && known.get(id)?.state === 'done';
   // The shell reports the same failure for a refusal and for an unreachable service.
   const hasFailed = own.some((item) => isUnsent(item) && known.get(item.id)?.state !== 'upload_failed');
   const counts = hasFailed && (await isServiceReachable());
   let created = false;
   for (const item of own.filter((one) => one.state !== 'staged' && !isOver(one))) {
-    const task = known.get(item.id) ?? byRecord.get(normalizeRecordId(item.recordId));
+    const task = known.get(item.id) ?? byRecord.get(item.recordId);
     created = applyItem(item, task, notes[item.id], counts) || created;
   }
   if (created) rereadList();
@@ -154,12 +158,11 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
 
 /** Applies the shell's state to its task. True when the list of recordings has changed. */
 function applyItem(
-  item: NativeImportItem,
+  item: Item,
   known: ImportTask | undefined,
   note: NativeImportNote | undefined,
   counts: boolean,
 ): boolean {
-  const recordId = normalizeRecordId(item.recordId);
   const task = known ?? addTask({ ...newNativeTask(item), ...note });
   const state = stateOfItem(item);
   if (task.state === 'done' && state !== 'done') {
@@ -167,7 +170,7 @@ function applyItem(
     if (item.state === 'failed') void cancelInShell(item.id).catch(() => undefined);
     return false;
   }
-  const recId = recordId || task.recId;
+  const recId = item.recordId || task.recId;
   const isNew = recId !== null && task.recId === null;
   const isDone = state === 'done' && task.state !== 'done';
   const hasFailed = state === 'upload_failed' && recId === null;
@@ -192,7 +195,7 @@ function applyItem(
 
 type NextTry = Pick<ImportTask, 'retries' | 'nextRetryAt'>;
 
-function countFailure(item: NativeImportItem, task: ImportTask, note: NativeImportNote | undefined, counts: boolean): NextTry {
+function countFailure(item: Item, task: ImportTask, note: NativeImportNote | undefined, counts: boolean): NextTry {
   const { id, retryable, errorMessage = '' } = item;
   const error = new ServiceError(errorMessage, 0, '');
   const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, error, Date.now(), counts);
@@ -225,7 +228,7 @@ export function newNativeTask({ id, size, ...item }: StagedFile & Partial<Native
   };
 }
 
-const isUnsent = (item: NativeImportItem) => stateOfItem(item) === 'upload_failed' && !normalizeRecordId(item.recordId);
+const isUnsent = (item: Item) => stateOfItem(item) === 'upload_failed' && !item.recordId;
 
 const SHELL_STATES: readonly string[] = [
   'queued', 'waiting_network', 'uploading', 'uploaded', 'processing', 'probing', 'normalizing', 'transcribing', 'summarizing', 'done',

@@ -20,8 +20,7 @@ let tasks: ImportTask[] = restore();
 
 function restore(): ImportTask[] {
   try {
-    const stored = JSON.parse(sessionStorage.getItem(STORED) ?? '[]') as ImportTask[];
-    return Array.isArray(stored) ? stored.filter((task) => task?.tid) : [];
+    return JSON.parse(sessionStorage.getItem(STORED) ?? '[]') as ImportTask[];
   } catch {
     return [];
   }
