@@ -49,11 +49,16 @@ export class UnreliablePhone {
         localStorage.getItem('local-shell-card') ?? '{"paired":{"address":"C4:RD:00:00:00:01","name":"Halvane-07"}}',
       );
       const { put, add } = IDBObjectStore.prototype;
+      const putAndTell: typeof put = function (this: IDBObjectStore, ...item) {
+        const tell = () => Object.assign(window, { hasSavedSound: true });
+        if (this.name === 'slices') this.transaction.addEventListener('complete', tell);
+        return put.apply(this, item);
+      };
       const refuse = () => {
         throw new DOMException('disk full', 'QuotaExceededError');
       };
       const look = () =>
-        Object.assign(IDBObjectStore.prototype, sessionStorage.getItem('disk full') ? { put: refuse, add: refuse } : { put, add });
+        Object.assign(IDBObjectStore.prototype, sessionStorage.getItem('disk full') ? { put: refuse, add: refuse } : { put: putAndTell, add });
       addEventListener('disk', look);
       look();
       // A killed page does nothing more.
@@ -99,6 +104,7 @@ export class UnreliablePhone {
     await this.run(() => void (window.__kx_app.recording && window.__kx_app._stopRecord()));
     const name = `page-${this.expected.length}-`;
     await this.run((ref) => {
+      Reflect.deleteProperty(window, 'hasSavedSound');
       window.__kx_app._newClientRef = () => ref + crypto.randomUUID();
       void window.__kx_app._startRecord();
     }, name);
@@ -106,7 +112,10 @@ export class UnreliablePhone {
     // The browser records in real time. The shell's recordings are read from the shell, in `recorded`.
     if (!(await this.isInShell())) {
       this.expected.push({ name, owner: this.user });
-      await hear(this.page, 1300);
+      // An app that is killed before the disk has any sound has recorded nothing.
+      const isHeard = () => this.run(() => 'hasSavedSound' in window || !window.__kx_app.recording);
+      do await hear(this.page, 1300);
+      while (!this.isDiskFull && !(await isHeard()));
     }
     for (let step = 1 + this.random(4); step > 0; step--) {
       await this.later(1 + this.random(9));

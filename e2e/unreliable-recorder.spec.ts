@@ -11,7 +11,8 @@ for (const where of ['shell', 'browser'] as const) {
     test(`after random faults, each recording and import is uploaded once, to its owner (${where}, ${seed})`, async ({
       page, person, site,
     }) => {
-      test.setTimeout(180_000);
+      // On a busy machine, it takes minutes.
+      test.setTimeout(480_000);
       site.service.stepMs = 1;
       let state = seed * 104_729;
       const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
