@@ -408,6 +408,19 @@ test('after removing a preference or a follow-up, the keyboard focus moves to th
   await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
 });
 
+test('returning from a recording leads back to the follow-up that was read last', async ({ page, person }) => {
+  const meeting = (place: number) => ({ id: `m${place}`, created_at: daysAgo(20 + place), people: ['林晓'], decisions: [`决定 ${place}`] });
+  person.has(...Array.from({ length: 60 }, (_, place) => meeting(place)));
+  await person.open();
+  await go(page, 'initiatives');
+  const card = page.locator('.init').filter({ has: page.getByRole('heading', { name: '决定 40 ' }) });
+  await card.scrollIntoViewIfNeeded();
+  await page.evaluate(() => window.__kxNavigateTo('summary'));
+  await expect(card).toHaveCount(0);
+  await page.goBack();
+  await expect(card).toBeInViewport();
+});
+
 test('a topic leads to its recordings; failed reads of people and topics can be repeated', async ({ page, person, site }) => {
   person.has(...MEETINGS, { id: 'c', title: '复盘', created_at: daysAgo(2), people: ['林晓'], topics: ['路线图'], decisions: ['恢复原计划'] });
   site.service.faults.add({ path: 'aggregates/people', status: 502, body: '<h1>502</h1>' });

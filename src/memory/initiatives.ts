@@ -4,6 +4,9 @@ import { briefing, type Initiative } from '../assistant';
 import { $, icon, latest, on, toast, type IconName, type Visit } from '../core';
 import { updateBadge } from '../core/ui/badges';
 import '../core/ui/desk.css';
+import { inBlocks } from '../core/lists/in-blocks';
+import { inPieces } from '../core/lists/in-pieces';
+import { longList } from '../core/lists/long-list';
 import { onReturn } from '../core/moments/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
@@ -42,9 +45,14 @@ const LEAVE_MS = 400;
 const READ_MS = 600;
 const SAID_MS = 2400;
 
+/** More cards than fit the screen. */
+const BLOCK_SIZE = 8;
+
 type State = 'loading' | 'loaded' | 'failed';
 
-export function enter({ view, signal }: Visit): void {
+export function enter(visit: Visit): void {
+  const { view, signal } = visit;
+  const returnToPlace = longList(visit);
   const newest = latest();
   const keepSteady = steadyTaps();
   const known = () => briefing.now?.inits ?? [];
@@ -76,6 +84,7 @@ export function enter({ view, signal }: Visit): void {
       view,
     ));
     keepSteady($('#kx-init-list', view)!, shown.map(({ id }) => id).join());
+    if (shown.length) returnToPlace();
   };
 
   const load = async () => {
@@ -146,7 +155,7 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const list = (shown: Initiative[]): TemplateResult => {
-    if (shown.length) return html`${repeat(shown, ({ id }) => id, card)}`;
+    if (shown.length) return html`${inPieces(inBlocks(shown, BLOCK_SIZE).map(block), 1)}`;
     if (isScanning()) return awaited('正在扫描图谱 · 找需要主动跟进的事…');
     if (all.length === 0 && state === 'loading') return awaited();
     if (all.length === 0 && state === 'failed') return unread(load);
@@ -155,6 +164,9 @@ export function enter({ view, signal }: Visit): void {
       ${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.areOnTime() ? html`<span>承诺都按节奏推进，干得漂亮。</span>` : nothing}
     </div>`;
   };
+
+  const block = (some: Initiative[]) =>
+    html`<div class="row-block cards" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
 
   const card = (initiative: Initiative): TemplateResult => {
     const { id, kind = '', title = '', rationale = '', target, suggested_channel: channel } = initiative;

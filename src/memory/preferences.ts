@@ -173,7 +173,7 @@ export function enter(visit: Visit): void {
     });
 
   const block = (some: Preference[]) =>
-    html`<div class="row-block" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
+    html`<div class="row-block cards" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
 
   const card = (preference: Preference): TemplateResult => {
     const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;
