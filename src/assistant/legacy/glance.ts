@@ -3,10 +3,10 @@ import { icon, navigateTo, type IconName } from '../../core';
 import { riskOf } from '../../core/legacy/risk';
 import { todos } from '../../core/todos';
 import '../../core/ui/desk.css';
-import { API, read } from '../../net';
+import { API, listOf, read } from '../../net';
 import { briefing } from '../briefing';
 import { isAwaiting } from '../runs/agent-run';
-import { eventRow, eventsOf, type CalendarEvent } from '../workspace/calendar';
+import { eventRow, type CalendarEvent } from '../workspace/calendar';
 import { documentRow, documentsOf, type DocumentEntry } from '../workspace/documents';
 import { runRow } from '../workspace/runs';
 
@@ -20,7 +20,7 @@ export interface Lists {
 /** Calls `show` for each list on its own: a failure of one doesn't delay the others. */
 export function readLists(show: (lists: Lists) => void): void {
   read<{ events?: CalendarEvent[] }>(API.wsCalendar)
-    .then(({ events }) => show({ events: eventsOf(events) }), () => show({ events: 'failed' }));
+    .then(({ events }) => show({ events: listOf(events) }), () => show({ events: 'failed' }));
   read<{ artifacts?: DocumentEntry[] }>(API.wsArtifacts('all'))
     .then(({ artifacts }) => show({ documents: documentsOf(artifacts) }), () => show({ documents: 'failed' }));
 }

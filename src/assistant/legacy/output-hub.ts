@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { icon, type IconName } from '../../core';
 import '../../core/ui/desk.css';
 import { API, listOf } from '../../net';
-import { eventsOf, type CalendarEvent } from '../workspace/calendar';
+import type { CalendarEvent } from '../workspace/calendar';
 import type { DocumentEntry } from '../workspace/documents';
 import { emptyState, listScreen } from '../workspace/list-screen';
 import type { Projects } from '../workspace/projects';
@@ -49,7 +49,7 @@ const TABS: { [name: string]: Tab } = {
     icon: 'clock',
     address: API.wsCalendar,
     list: 'events',
-    content: ({ events }) => agenda(eventsOf(events)),
+    content: ({ events }) => agenda(listOf(events)),
     empty: ['日历还没有事项', 'AI 从录音里识别出的会议 / 约定会自动加到这里'],
   },
 };

@@ -20,14 +20,12 @@ export interface CalendarEvent {
   note?: string;
 }
 
-export const eventsOf = (events?: CalendarEvent[]) => listOf(events);
-
 export const enter = listScreen<{ events?: CalendarEvent[] }>({
   id: 'kx-calendar-list',
   loading: '正在加载日历',
   address: () => API.wsCalendar,
   empty: { icon: 'clock', title: '日历是空的', lines: ['AI 助手自动加的日程会落到这里。', '跑一次 AI 助手后回来看。'] },
-  content: (data) => listed(eventsOf(data.events), (events) =>
+  content: (data) => listed(listOf(data.events), (events) =>
     html`${week()}<div class="desk-rows">${rowBlocks(events, (block) => block.map(eventRow))}</div>`),
 });
 
