@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App, define } from '../../core';
 import { saveTokens } from '../../net/session/tokens';
-import { isOwnerless, noteNative, uploadQueue } from '../../pipeline';
+import { isOwnerless, nativeNote, noteNative, uploadQueue } from '../../pipeline';
 import type { RecoverableSession } from '../../shell';
 import { noteSession } from '../recording';
 import { RecordingSession } from '../session';
@@ -286,6 +286,22 @@ test('when the shell goes on under another id just before the end, the recording
   await vi.advanceTimersByTimeAsync(15_000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledWith('meeting', 3600, expect.anything()));
+});
+
+test('a recording that the shell names again at the end of another keeps its upload key', async () => {
+  const upload = vi.fn(async () => false as const);
+  define({ _uploadNative: upload });
+  window.KestroNative = {
+    startRecording: async () => ({ id: 'meeting' }),
+    stopRecording: async () => ({ id: 'rest', durationSec: 60 }),
+    listRecoverable: async () => ({ items: [] }),
+  };
+  const session = new RecordingSession(await NativeCapture.open(), 'ref');
+  await sendNativeRecording(session);
+  const key = nativeNote('rest')!.clientRef;
+  shellRecorder.unended = session;
+  await sendNativeRecording(session);
+  expect(nativeNote('rest')!.clientRef).toBe(key);
 });
 
 const SHORT_REPORTS: [number, string[]][] = [[0, ['one']], [600, []]];
