@@ -16,10 +16,10 @@ interface Wait {
   /** The record and its state. A new state starts a new wait after a failed one. */
   key: string;
   state: 'waiting' | 'late' | 'failed';
+  scope: AbortController;
 }
 
 let wait: Wait | undefined;
-let asking = new AbortController();
 
 function keyOf(record: Recording): string {
   return [record.id, Boolean(record.transcript), Boolean(record.summary), stateOf(record)].join('|');
@@ -32,14 +32,14 @@ const GIVE_UP_MS = 8 * 60_000;
 const READ_MS = 25_000;
 
 async function waitFor(record: Recording): Promise<void> {
-  asking.abort();
-  asking = new AbortController();
-  const { signal } = asking;
-  const mine: Wait = { key: keyOf(record), state: 'waiting' };
+  wait?.scope.abort();
+  const scope = new AbortController();
+  const { signal } = scope;
+  const mine: Wait = { key: keyOf(record), state: 'waiting', scope };
   wait = mine;
   let times = 0;
   const tell = (state: Wait['state']) => {
-    if (wait !== mine || mine.state === state) return;
+    if (signal.aborted || mine.state === state) return;
     mine.state = state;
     repaint();
   };
@@ -52,7 +52,7 @@ async function waitFor(record: Recording): Promise<void> {
     },
     { signal, pauseMs: () => (++times < FAST_TIMES ? FAST_MS : SLOW_MS), until: Date.now() + GIVE_UP_MS },
   );
-  if (wait !== mine || answer === 'stopped') return;
+  if (answer === 'stopped') return;
   // The next drawing of the card begins a new wait. Drawn at once, a card on a legacy surface would do so without end.
   if (answer === 'away') return void (wait = undefined);
   if (answer === 'late') mine.state = answer;

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, fmtPosition, iconInText, latest, type Recording, type TranscriptSegment } from '../../core';
+import { $, fmtPosition, iconInText, type Recording, type TranscriptSegment } from '../../core';
 import { told } from '../../core/ui/told';
 import { API, send } from '../../net';
 import { player } from '../player';
@@ -20,28 +20,28 @@ interface Trace {
 let shownTrace: Trace | undefined;
 /** The tapped button, which gets the focus back. */
 let origin: HTMLElement | undefined;
-const looking = latest();
 
 export async function trace({ id: recordId, summary }: Recording, quote: string, mark: HTMLElement): Promise<void> {
   origin = mark;
-  const isNewest = looking.begin();
-  const show = (found: Omit<Trace, 'recordId' | 'summary'>) => {
-    if (!isNewest()) return;
-    shownTrace = { ...found, recordId, summary };
+  const own: Trace = { recordId, summary, state: 'looking' };
+  shownTrace = own;
+  const show = (found: Partial<Trace>) => {
+    // Another sentence was tapped meanwhile, or the card closed.
+    if (shownTrace !== own) return;
+    Object.assign(own, found);
     repaint();
     $('.z-tracecard')?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   };
-  show({ state: 'looking' });
+  show({});
   try {
     const reply = await send<{ found?: boolean; segment?: TranscriptSegment }>('POST', API.recordTrace(recordId), { quote });
-    show(reply?.found === true && reply.segment ? { state: 'found', segment: reply.segment } : { state: 'unknown' });
+    show(reply.found === true && reply.segment ? { state: 'found', segment: reply.segment } : { state: 'unknown' });
   } catch {
     show({ state: 'failed' });
   }
 }
 
 function close(): void {
-  looking.begin();
   shownTrace = undefined;
   repaint();
   origin?.focus({ preventScroll: true });
