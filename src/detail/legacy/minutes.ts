@@ -71,10 +71,10 @@ function page(record: Recording): TemplateResult {
         </div></section>`
       : nothing}
     ${topics.length
-      ? html`<section class="card">${blockHead('topic', '涉及话题')}<p class="topics">
+      ? html`<section class="card">${blockHead('topic', '涉及话题')}<p class="chips topics">
         ${topics.slice(0, 10).map((topic, place) => {
           const size = Math.max(0.62, 0.85 - 0.025 * place);
-          return html`<span style="font-size: ${size}rem; border-color: ${colourOf(topic)}">#${topic}</span> `;
+          return html`<span class="chip" style="font-size: ${size}rem; border-color: ${colourOf(topic)}">#${topic}</span>`;
         })}
         </p></section>`
       : nothing}
@@ -132,7 +132,7 @@ function board(todos: RecordTodo[]): TemplateResult | typeof nothing {
   if (todos.length === 0) return nothing;
   return html`<section class="card">${blockHead('list', '待办事项 · Kanban')}<div class="board">
     ${COLUMNS.map(([level, badge, name]) => {
-      const own = todos.filter(({ risk_level }) => riskOf({ risk_level }) === level);
+      const own = todos.filter((todo) => riskOf(todo) === level);
       return html`<section class=${level}><h3><span class="chip">${badge}</span>${name} ${own.length}</h3>
         ${own.length ? own.map(({ title, owner, due }) => html`<p>
           ${title || '未命名'}${owner ? html`<small>${[owner, due].filter(Boolean).join(' · ')}</small>` : nothing}
