@@ -98,8 +98,15 @@ test('the mind map built from the minutes reads names from objects and ignores o
   ]);
 });
 
+const leaf = (...labels: string[]) => labels.map((label) => ({ label }));
+
+test('each label of a mind map that has no readable translation stays as it is', () => {
+  const translated = { 会议: 'Meeting', 甲: ' ', 乙: {} as never };
+  const { root } = drawMindMap({ label: '会议', children: leaf('甲', '乙', 'constructor') }, translated)!;
+  expect([root, ...root.children].map(({ lines }) => lines.join(''))).toEqual(['Meeting', '甲', '乙', 'constructor']);
+});
+
 test('the layout of a mind map', () => {
-  const leaf = (...labels: string[]) => labels.map((label) => ({ label }));
   const drawing = drawMindMap({
     label: '周会',
     children: [

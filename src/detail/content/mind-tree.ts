@@ -67,7 +67,8 @@ export function drawMindMap(tree: MindNode | undefined, translated: Labels = {})
 
 function measure(node: MindNode, translated: Labels, level: number, colour: string): Measured | undefined {
   const label = asText(node.label);
-  const text = (translated[label] || label).trim();
+  // Anything but a text is no translation: a label may also have the name of something that every object has.
+  const text = asText(translated[label]).trim() || label.trim();
   if (!text) return undefined;
   const { font, lineWidth, insetX, insetY } = LEVELS[level]!;
   const lines = wrap(text, lineWidth);
