@@ -5,6 +5,7 @@ import { isOwn } from '../owner';
 import { rereadList } from '../reread-list';
 import type { LocalAudio } from '../types';
 import type { ToSend } from './upload-store';
+import { dropLiveText } from './native-recordings';
 import { holds, removeSame } from './queued-uploads';
 import { longestUploadMs, sendUpload } from './send';
 import { whileSending } from './running-uploads';
@@ -27,6 +28,7 @@ export function deliver(item: ToSend, localAudio?: () => LocalAudio | null): Pro
 export async function delivered(item: ToSend, record: Recording, localAudio?: LocalAudio | null): Promise<void> {
   const { userId, payload } = item;
   await removeSame(item);
+  if ('id' in payload) dropLiveText(payload.id);
   if (isOwn(userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft, localAudio });
   // The shell's list has changed too.
   emit('unsent-changed');

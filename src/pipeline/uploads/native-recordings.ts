@@ -11,7 +11,7 @@ interface NativeNote {
   /** Absent for a guest. */
   owner?: string;
   marks?: readonly number[];
-  /** The live captions. Absent once the recording has ended. */
+  /** The live captions. Absent once the service has them: the notes of many recordings would fill the storage. */
   liveText?: string;
   /** Absent while the recording runs, and when its page was killed. */
   hasEnded?: boolean;
@@ -49,6 +49,12 @@ export function noteNative(id: string, note: NativeNote): void {
   store({ ...notes(), [id]: note });
 }
 
+/** For a recording that the service has, or that was deleted. */
+export function dropLiveText(id: string): void {
+  const note = nativeNote(id);
+  if (note?.liveText) noteNative(id, { ...note, liveText: undefined });
+}
+
 /** Drops the oldest notes, but none of a recording that the shell still has: its owner would be unknown. */
 function dropOldNotes(listed: RecoverableSession[]): void {
   const all = Object.entries(notes());
@@ -84,7 +90,9 @@ export const recoverableRecordings = () => listedRecordings().catch((): Recovera
 
 /** Makes the shell delete a recording; false when that fails. */
 export async function discardNative(id: string): Promise<boolean> {
-  return injected.has('discardRecording') && within(ANSWER_MS, injected.ask('discardRecording', id)).then(() => true, () => false);
+  if (!injected.has('discardRecording')) return false;
+  const discarded = within(ANSWER_MS, injected.ask('discardRecording', id));
+  return discarded.then(() => (dropLiveText(id), true), () => false);
 }
 
 /** For a user who has deleted their account. */

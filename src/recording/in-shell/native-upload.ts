@@ -41,14 +41,16 @@ export function nativePayload(id: string, seconds: number, info: NativeRecording
     owner: origin ? origin.owner : recordingOwner(),
     marks: origin?.marks,
   };
-  noteNative(id, { ...note, liveText: undefined, hasEnded: true });
-  const { clientRef, owner, marks = [], liveText } = note;
+  const liveText = cutLiveText(origin?.liveText ?? note.liveText);
+  // The page may be killed during the upload: the next one repeats it with the same data.
+  noteNative(id, { ...note, liveText, hasEnded: true });
+  const { clientRef, owner, marks = [] } = note;
   const payload = {
     id,
     title: TITLE,
     duration_sec: seconds,
     client_ref: clientRef,
-    dft: cutLiveText(origin?.liveText ?? liveText),
+    dft: liveText,
     format: info.ext || 'wav',
     capture_recovered: info.captureRecovered === true,
     segment_count: info.segmentCount ?? 0,
