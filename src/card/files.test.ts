@@ -39,6 +39,26 @@ test('a transfer ends with the new list of files: until then, nothing is offered
   expect([card().syncing, unsynced(card())]).toEqual([false, []]);
 });
 
+test('a transfer whose end the shell never reports has ended soon after its last file', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('token');
+  const idle = () => undefined;
+  const file = (synced: boolean) => ({ name: 'a', size: 1, durationMs: 1, synced });
+  const penSync = () => new Promise(() => undefined);
+  const penList = () => ({ items: [file(true)] });
+  window.KestroNative = { penScan: idle, penStatus: () => ({}), penSync, penList } as unknown as InjectedBridge;
+  changeCard({ state: 'ready', syncing: false, entries: [file(false)] });
+  void fetchFiles();
+  changeCard({ syncingName: 'a' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(card().syncing).toBe(true);
+  changeCard({ syncingName: '', syncDone: 1 });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([card().syncing, card().error, unsynced(card())]).toEqual([false, '', []]);
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
 test('"sync now" leaves the files of the previous user on the card', async () => {
   const ordered: string[][] = [];
   const idle = () => undefined;

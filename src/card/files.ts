@@ -49,8 +49,8 @@ const failureText = (message = '') =>
 const CHECK_MS = 5000;
 /** A transfer without progress is given up after half an hour. */
 const MAX_STALLED_CHECKS = 360;
-/** After a lost connection, it is given up sooner: not every shell reports the end of the transfer. */
-const MAX_DISCONNECTED_CHECKS = 4;
+/** After its last file, or a lost connection, it is given up sooner: not every shell reports the end of the transfer. */
+const MAX_CHECKS_AT_END = 4;
 
 /**
  * Makes the shell fetch files from the card and import them: the chosen ones, or all waiting ones of the user. If there are
@@ -87,7 +87,8 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   }
   // The transfer ends with a new list: by the old one, the same files would be offered and fetched again.
   if (card().state === 'ready') await readFiles();
-  changeCard({ syncing: false, syncingName: '', ...(error && { error }) });
+  const isIncomplete = unsynced(card()).some(({ name }) => names.includes(name));
+  changeCard({ syncing: false, syncingName: '', ...(error && isIncomplete && { error }) });
 }
 
 /** Rejects when the transfer makes no progress. A fixed time limit would end long ones: a night's recordings take hours. */
@@ -96,12 +97,16 @@ function untilStalled<Result>(transfer: () => Promise<Result>): Promise<Result> 
     let lastProgress = progress();
     let stalledChecks = 0;
     let wasDisconnected = false;
+    let hasBegun = false;
     const check = () => {
+      const { state, syncingName, syncDone, syncTotalCount } = card();
       const now = progress();
       stalledChecks = now === lastProgress ? stalledChecks + 1 : 0;
       lastProgress = now;
-      wasDisconnected ||= card().state !== 'ready';
-      if (stalledChecks >= (wasDisconnected ? MAX_DISCONNECTED_CHECKS : MAX_STALLED_CHECKS)) reject(new Error('同步超时'));
+      wasDisconnected ||= state !== 'ready';
+      hasBegun ||= syncingName !== '';
+      const isAtEnd = wasDisconnected || (hasBegun && !syncingName && syncDone >= syncTotalCount);
+      if (stalledChecks >= (isAtEnd ? MAX_CHECKS_AT_END : MAX_STALLED_CHECKS)) reject(new Error('同步超时'));
       else after(CHECK_MS, 'sync', check);
     };
     after(CHECK_MS, 'sync', check);
