@@ -41,19 +41,16 @@ const rootPage: Plugin = {
 
 type ModuleInfo = (id: string) => { importedIds: readonly string[]; dynamicallyImportedIds: readonly string[] } | null;
 
-const follows = new Set<string>();
-
-/** True for modules that `src/after-first-screen.ts` imports. */
-function isLater(id: string, infoOf: ModuleInfo): boolean {
-  const later = fileURLToPath(new URL('src/after-first-screen.ts', import.meta.url));
-  const waiting = follows.size === 0 ? [later, ...(infoOf(later)?.dynamicallyImportedIds ?? [])] : [];
-  for (let next = waiting.pop(); next; next = waiting.pop()) {
-    if (follows.has(next)) continue;
-    follows.add(next);
-    waiting.push(...(infoOf(next)?.importedIds ?? []));
-  }
-  return follows.has(id);
+/** The modules that `src/after-first-screen.ts` imports, with everything that they import. */
+function modulesAfterFirstScreen(infoOf: ModuleInfo): Set<string> {
+  const start = fileURLToPath(new URL('src/after-first-screen.ts', import.meta.url));
+  const all = new Set([start, ...(infoOf(start)?.dynamicallyImportedIds ?? [])]);
+  // The loop also reaches modules that it adds.
+  for (const id of all) infoOf(id)?.importedIds.forEach((next) => all.add(next));
+  return all;
 }
+
+let later: Set<string> | undefined;
 
 /** The feature folder of a module; none for `core`, `net` and `shell`. */
 const featureOf = (id: string) => /\/src\/(?!core|net|shell)(\w+)\//.exec(id)?.[1];
@@ -87,8 +84,10 @@ export default defineConfig({
             { name: 'app', tags: ['$initial'], priority: 1 },
             {
               // One file per feature, because a module that throws while loading breaks its whole file.
-              name: (id, context) =>
-                isLater(id, (module) => context.getModuleInfo(module)) ? (!id.endsWith('.css') && featureOf(id)) || 'later' : null,
+              name(id, context) {
+                later ??= modulesAfterFirstScreen((module) => context.getModuleInfo(module));
+                return later.has(id) ? (!id.endsWith('.css') && featureOf(id)) || 'later' : null;
+              },
               debugName: 'later',
             },
             // Modules shared by several screens of a feature.
