@@ -274,7 +274,8 @@ test('two taps on retry recover an interrupted recording once, and its row shows
       recoverRecording: () =>
         new Promise((_, reject) => addEventListener('merge-fails', () => reject(new Error('no space')), { once: true })),
     };
-    Object.assign(window, { KestroNative: shell });
+    // The first taps may come before the recovery at the start, which publishes this name.
+    Object.assign(window, { KestroNative: shell, __kxShowNativeRecovery: undefined });
     window.dispatchEvent(new Event('kx-offline-queue-change'));
   });
   const task = page.locator('.kx-rl-task').filter({ hasText: '中断的录音' });

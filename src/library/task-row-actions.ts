@@ -1,6 +1,7 @@
 import { App, fmtDur, fmtWhen, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
 import { claimNative, discardNative, pending, uploadQueue, type QueuedUploadSummary } from '../pipeline';
+import { recoverByHand } from '../recording';
 import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';
@@ -36,7 +37,7 @@ async function recover(session: RecoverableSession, title: string): Promise<void
   try {
     // A finished file only needs to be uploaded.
     if (session.state === 'ready') await App._uploadNative(session.id, session.durationSec ?? 0, session);
-    else await window.__kxShowNativeRecovery(session);
+    else await recoverByHand(session);
   } finally {
     removePlaceholder();
   }

@@ -1,6 +1,7 @@
 import { atSignIn } from '../account';
 import { App, define } from '../core';
 import { newKey, whenUserLeaves } from '../net';
+import type { RecoverableSession } from '../shell';
 import { installActions } from './actions';
 import { installCaptions } from './captions';
 import { installClock } from './clock';
@@ -19,6 +20,10 @@ export { paragraphsOf } from './captions/paragraphs';
 export { captions } from './captions';
 export { currentRecording } from './current';
 export type { RecordingSession } from './session';
+
+/** Finishes and uploads a recording that the shell has kept. Works before the recovery at the start has begun. */
+export const recoverByHand = async (kept: RecoverableSession): Promise<boolean> =>
+  (await import('./in-shell/shell-recovery')).recoverByHand(kept);
 
 declare module '../core/app' {
   interface AppOperations {
