@@ -4,6 +4,7 @@ import type { ImportTaskView } from '../imports';
 import type { QueuedUploadSummary, PendingRow } from '../pipeline';
 import { conditionOf, factsOf, sourceOf } from './record-facts';
 import { matches } from '../core/records/matches';
+import { wellFormed } from '../core/records/well-formed';
 import { snippetOf } from './snippet';
 import { sectionsOf } from './sections';
 import { importRow, uploadRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
@@ -23,7 +24,8 @@ test.each<[string, Partial<Recording>, string]>([
 ])('condition: %s', (_, record, condition) => expect(conditionOf({ id: 'r', ...record })).toBe(condition));
 
 test('the facts of a row: date, length and people', () => {
-  const record: Recording = { id: 'r', created_at: new Date(2020, 2, 7, 9, 5).getTime(), duration_sec: 1450, people: ['甲', '', '乙'] };
+  const created_at = new Date(2020, 2, 7, 9, 5).getTime();
+  const record = wellFormed({ id: 'r', created_at, duration_sec: 1450, people: ['甲', '', '乙'] });
   expect(factsOf(record)).toEqual({ when: '2020年3月7日 09:05', length: '24:10', people: '2 人' });
   const fromCard = { ...record, people: [], metadata: { source: 'import', import_source_kind: 'pen' } };
   expect([sourceOf(fromCard), factsOf(fromCard).when]).toEqual(['card', '2020年3月7日 09:05 同步']);
