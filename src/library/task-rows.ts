@@ -51,8 +51,9 @@ const RECOVER: TaskButton = { action: 'recover', label: '重试' };
 const RETRY: TaskButton = { action: 'retry', label: '重试' };
 const DELETE: TaskButton = { action: 'delete', label: '删除本机录音' };
 const REMOVE: TaskButton = { action: 'remove', label: '移除' };
-const OWNERLESS = '不确定是谁的录音 · 不会自动上传';
 const CLAIM = '上传到我的账号';
+/** Work with an unknown owner, which the user has to claim first. */
+const OWNERLESS = { needs: true, icon: 'warning', sub: '不确定是谁的录音 · 不会自动上传' } as const;
 
 /** Some recordings that can't be finished have no file. */
 const isExportable = (session: RecoverableSession) => soundAddress(session) !== undefined || window.__kxExportNativeAudio !== undefined;
@@ -84,16 +85,8 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
   };
 }
 
-/** A recording with an unknown owner, which the user has to claim first. */
 export function ownerlessRow(session: RecoverableSession, now: number): TaskRow {
-  return {
-    ...recoverRow(session, now),
-    needs: true,
-    icon: 'warning',
-    sub: OWNERLESS,
-    primary: { action: 'recover', label: CLAIM },
-    secondary: EXPORT,
-  };
+  return { ...recoverRow(session, now), ...OWNERLESS, primary: { action: 'recover', label: CLAIM }, secondary: EXPORT };
 }
 
 /** A recording whose upload is waiting or has failed. */
@@ -140,18 +133,10 @@ export function importRow(task: ImportTaskView): TaskRow {
   const fromCard = sourceKind === 'pen';
   // File names from the card don't identify a recording.
   const when = fromCard ? fmtWhen(createdAt) : '';
+  const row = { kind: 'import', task, key: `import:${tid}` } as const;
   if (isOwnerless) {
-    return {
-      kind: 'import',
-      task,
-      key: `import:${tid}`,
-      needs: true,
-      icon: 'warning',
-      title: when ? `卡片录音 · ${when}` : name,
-      sub: OWNERLESS,
-      primary: { action: 'retry', label: CLAIM },
-      secondary: REMOVE,
-    };
+    const title = when ? `卡片录音 · ${when}` : name;
+    return { ...row, ...OWNERLESS, title, primary: { action: 'retry', label: CLAIM }, secondary: REMOVE };
   }
   const failed = userState === 'failed' && !isPlanned;
   const progress = {
@@ -165,9 +150,7 @@ export function importRow(task: ImportTaskView): TaskRow {
   const again: TaskButton | false = retryable ? RETRY : !fromCard && { action: 'reselect', label: '重新选择' };
   const whenFailed = again ? { primary: again, secondary: REMOVE } : { primary: REMOVE };
   return {
-    kind: 'import',
-    task,
-    key: `import:${tid}`,
+    ...row,
     replacedBy: failed ? undefined : recId,
     needs: failed,
     icon: failed ? 'warning' : 'upload',
