@@ -37,18 +37,28 @@ interface TraceEvent {
   pid: number;
   tid: number;
   args: { name?: string };
+  /** In microseconds. */
+  ts: number;
+  dur?: number;
   /** Processor time in microseconds, which doesn't include other programs. */
   tdur?: number;
 }
 
+/** The browser reduces its memory in a task of its own once a page has been idle for a while: nobody waits for it. */
+const IDLE_CLEANING = 'V8.GCFinalizeMCReduceMemory';
+
 /** Processor time of each task on the page's main thread, in ms. */
 async function tasksFor(browser: Browser, page: Page, something: () => Promise<unknown>): Promise<number[]> {
-  await browser.startTracing(page, { categories: ['toplevel'] });
+  await browser.startTracing(page, { categories: ['toplevel', 'v8'] });
   await something();
   const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] };
-  const isMain = ({ pid, tid }: TraceEvent) =>
-    traceEvents.some((event) => event.args.name === 'CrRendererMain' && event.pid === pid && event.tid === tid);
-  return traceEvents.filter((event) => event.name.endsWith('RunTask') && isMain(event)).map(({ tdur = 0 }) => tdur / 1000);
+  const threads = traceEvents.filter(({ args }) => args.name === 'CrRendererMain');
+  const isMain = ({ pid, tid }: TraceEvent) => threads.some((thread) => thread.pid === pid && thread.tid === tid);
+  const events = traceEvents.filter(isMain);
+  const cleanings = events.filter(({ name }) => name === IDLE_CLEANING);
+  return events
+    .filter(({ name, ts, dur = 0 }) => name.endsWith('RunTask') && !cleanings.some((cleaning) => cleaning.ts >= ts && cleaning.ts < ts + dur))
+    .map(({ tdur = 0 }) => tdur / 1000);
 }
 
 const sum = (all: number[]) => all.reduce((whole, part) => whole + part, 0);
@@ -71,14 +81,18 @@ test('after all long lists, screens change as on a fresh page', async ({ browser
   }));
   await changes();
   const fresh = await changes();
-  const tasks = await tasksFor(browser, page, async () => {
-    for (const view of SCREENS) {
+  const longest: { view: string; task: number }[] = [];
+  for (const view of SCREENS) {
+    const tasks = await tasksFor(browser, page, async () => {
       await show(page, view);
       // Time for some thousand rows.
       await page.waitForTimeout(2000);
-    }
-  });
-  report('longest task on the way through all screens, on a phone four times slower', 4 * Math.max(...tasks), 200, ' ms');
+    });
+    longest.push({ view, task: 4 * Math.max(...tasks) });
+  }
+  longest.sort((one, other) => other.task - one.task);
+  console.log(`\n${longest.slice(0, 4).map(({ view, task }) => `${view} ${task.toFixed(0)} ms`).join(', ')}`);
+  report('longest task on the way through all screens, on a phone four times slower', longest[0]!.task, 200, ' ms');
   report('a change of screen after all long lists, against a fresh page', (await changes()) / fresh, 1.5);
 });
 
