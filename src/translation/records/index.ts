@@ -1,8 +1,8 @@
 import { html, render } from 'lit-html';
-import { navigateBack, type Visit } from '../../core';
+import { navigateBack, timeOf, type Visit } from '../../core';
+import { byDay } from '../../core/lists/by-day';
 import { screenHead } from '../../core/ui/screen-head';
 import { listState, SessionList } from '../sessions/session-list';
-import { byDay } from './by-day';
 import './records.css';
 
 const list = new SessionList();
@@ -20,8 +20,8 @@ export function enter({ view, signal }: Visit): void {
         <div id="od-rc-list" class="od-scroll od-lib">
           ${listState(list, '暂无记录')}
           ${items?.length
-            ? html`${byDay(items).map(
-                ([day, sessions]) => html`<section><h3 class="od-lib-sec">${day}</h3>${list.rows(sessions)}</section>`,
+            ? html`${byDay(items, timeOf).map(
+                ({ name, entries }) => html`<section><h3 class="od-lib-sec">${name}</h3>${list.rows(entries)}</section>`,
               )}
                 <p class="od-foot">· ${isCut ? '仅显示最近的记录' : '没有更多了'} ·</p>`
             : ''}

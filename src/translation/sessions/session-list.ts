@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, fmtWhen, icon, latest, parseTime, type IconName } from '../../core';
+import { fmtDur, fmtWhen, icon, latest, timeOf, type IconName } from '../../core';
 import { onReturn } from '../../core/moments/on-return';
 import { awaited, unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
@@ -75,7 +75,7 @@ export class SessionList {
     if (reply) {
       const sessions = sessionsOf(reply);
       this.isCut = sessions.length >= LIMIT;
-      this.loaded = sessions.filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
+      this.loaded = sessions.filter((session) => timeOf(session) >= since);
     }
     this.failed = !this.loaded;
     this.changed();
