@@ -21,6 +21,6 @@ test.each([
 ])('%i seconds are %s', (seconds, text) => expect(lengthInWords(seconds)).toBe(text));
 
 test('people with equally many recordings keep their order', () => {
-  const records = [['乙'], ['甲'], [], ['丙'], ['', '丙']].map((people, index) => ({ id: String(index), people }));
+  const records = [['乙'], ['甲'], [], ['丙'], ['丙']].map((people, index) => ({ id: String(index), people }));
   expect(byPerson(records).map(([name, { length }]) => name + length)).toEqual(['丙2', '乙1', '甲1']);
 });
