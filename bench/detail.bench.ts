@@ -46,7 +46,7 @@ test('a four-hour meeting opens at once, is searched while typing and follows th
     await row('短会').tap();
     await back.tap();
     answers.push(await read());
-    minutes.push(await tapToPaint(page, row('长会'), '.phone-view.active .decisions'));
+    minutes.push(await tapToPaint(page, row('长会'), '.phone-view.active .z-nli'));
     words.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), '[data-i="0"]'));
     await page.getByRole('tab', { name: '纪要' }).tap();
     allWords.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), `[data-i="${SENTENCES - 1}"]`));

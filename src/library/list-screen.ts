@@ -181,7 +181,7 @@ function body(): unknown {
 }
 
 /** Rows per block. Smaller blocks appear at nearly every frame of a scroll; larger ones delay the frame. */
-const BLOCK_SIZE = 24;
+const BLOCK_SIZE = 16;
 const ROW_HEIGHT = 66;
 
 /** The first frame contains only the rows that it shows. */
