@@ -53,12 +53,14 @@ async function waitFor(record: Recording): Promise<void> {
     { signal, pauseMs: () => (++times < FAST_TIMES ? FAST_MS : SLOW_MS), until: Date.now() + GIVE_UP_MS },
   );
   if (answer === 'stopped') return;
-  // The next drawing of the card begins a new wait. Drawn at once, a card on a legacy surface would do so without end.
-  if (answer === 'away') return void (wait = undefined);
-  if (answer === 'late') mine.state = answer;
-  else
-    return recordings.amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
-  repaint();
+  if (answer === 'late') {
+    mine.state = answer;
+    return repaint();
+  }
+  // The next drawing of a card without a map begins a new wait. Drawn at once, a card on a legacy surface would do so without end.
+  wait = undefined;
+  if (answer === 'away') return;
+  recordings.amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
 }
 
 async function readMap(id: string): Promise<MindNode | undefined> {
