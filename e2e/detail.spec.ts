@@ -478,6 +478,8 @@ test('speaker names that are typed while others are being saved aren’t lost', 
   await save();
   await sheet.getByLabel('说话人3').fill('Cy');
   await page.keyboard.press('Escape');
+  // The phone may kill the page before they have arrived.
+  expect(await storedTexts(page)).toMatch(/"Bo".*"Cy"/);
   await rename();
   await expect(toast(page)).toHaveText('刚才的修改正在保存，请稍候');
   lines[1]!.open();
@@ -754,12 +756,15 @@ test('a missing mind map is requested until it exists, but only while its record
   await page.clock.runFor(5000);
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传');
 
+  // The map of new minutes is waited for as well.
   stored.final = { ...stored.final, metadata: {}, summary: '别的纪要' };
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  const asked = () => site.service.log.filter(({ path }) => path === 'records/a/mindmap').length;
+  const askedForFirst = asked();
   await open(page, '会');
   await expect(page.getByText('导图生成中…')).toBeVisible();
+  await expect.poll(asked).toBeGreaterThan(askedForFirst);
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
-  const asked = () => site.service.log.filter(({ path }) => path === 'records/a/mindmap').length;
   // The last request may still be under way.
   await settle(page);
   const before = asked();

@@ -23,14 +23,15 @@ const saving = new Set<string>();
 export function openSpeakerNames(record: Recording): void {
   const { id } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
-  /** The names that are saved or being saved. */
-  let names: Names = record.metadata?.speaker_names ?? {};
+  let saved: Names = record.metadata?.speaker_names ?? {};
+  /** The names that are being saved: 取消 can't undo these any more. */
+  let sent: Names = {};
   const fields = () => $$<HTMLInputElement>('[data-spk]', sheet.element);
   /** Only changed names are saved: the others may have been changed elsewhere. */
   const changed = () => Object.fromEntries(
     fields()
       .map((input) => [input.dataset.spk!, input.value.trim()] as const)
-      .filter(([label, name]) => name !== (names[label] ?? '')),
+      .filter(([label, name]) => name !== (saved[label] ?? '')),
   );
   const keep = () => {
     const given = changed();
@@ -42,7 +43,7 @@ export function openSpeakerNames(record: Recording): void {
     }
   };
   const cancel = () => {
-    for (const field of fields()) field.value = names[field.dataset.spk!] ?? '';
+    for (const field of fields()) field.value = { ...saved, ...sent }[field.dataset.spk!] ?? '';
     sheet.close();
   };
   const sheet = openSheet(
@@ -61,7 +62,7 @@ export function openSpeakerNames(record: Recording): void {
             class="field"
             size="9"
             data-spk=${label}
-            .value=${typed.text(unsavedOf(id, label), names[label])}
+            .value=${typed.text(unsavedOf(id, label), saved[label])}
             @input=${keep}
             placeholder=${label}
             maxlength=${MAX_NAME}
@@ -76,9 +77,7 @@ export function openSpeakerNames(record: Recording): void {
 
   async function save(event: Event): Promise<void> {
     const button = event.currentTarget as HTMLButtonElement;
-    const before = names;
-    const given = changed();
-    names = { ...names, ...given };
+    const given = (sent = changed());
     saving.add(id);
     button.disabled = true;
     button.textContent = '保存中…';
@@ -88,13 +87,14 @@ export function openSpeakerNames(record: Recording): void {
         const all = { ...speaker_names, ...Object.fromEntries(short) };
         return { speaker_names: Object.fromEntries(Object.entries(all).filter(([, name]) => name)) };
       });
+      saved = { ...saved, ...given };
       toast('说话人已更新');
       // Names typed after the tap aren't saved yet and keep the sheet open.
       if (Object.keys(changed()).length === 0) sheet.close();
     } catch {
-      names = before;
       void tellFailure(id, '保存失败，请重试');
     } finally {
+      sent = {};
       keep();
       saving.delete(id);
       button.disabled = false;
