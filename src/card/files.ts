@@ -72,7 +72,7 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   track('sync_start', { count: names.length });
   let error = '';
   try {
-    const { started = [], failed = [] } = (await untilStalled(async () => {
+    const { started = [], failed = [] } = (await untilStalled(names, async () => {
       const owner = recordingOwner();
       const token = await currentToken();
       // Another user may have signed in since: the files would be uploaded to their account.
@@ -87,12 +87,13 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   }
   // The transfer ends with a new list: by the old one, the same files would be offered and fetched again.
   if (card().state === 'ready') await readFiles();
-  const isIncomplete = unsynced(card()).some(({ name }) => names.includes(name));
-  changeCard({ syncing: false, syncingName: '', ...(error && isIncomplete && { error }) });
+  changeCard({ syncing: false, syncingName: '', ...(error && isIncomplete(names) && { error }) });
 }
 
+const isIncomplete = (names: string[]) => unsynced(card()).some(({ name }) => names.includes(name));
+
 /** Rejects when the transfer makes no progress. A fixed time limit would end long ones: a night's recordings take hours. */
-function untilStalled<Result>(transfer: () => Promise<Result>): Promise<Result> {
+function untilStalled<Result>(names: string[], transfer: () => Promise<Result>): Promise<Result> {
   const stalled = new Promise<never>((_, reject) => {
     let lastProgress = progress();
     let stalledChecks = 0;
@@ -105,7 +106,8 @@ function untilStalled<Result>(transfer: () => Promise<Result>): Promise<Result> 
       lastProgress = now;
       wasDisconnected ||= state !== 'ready';
       hasBegun ||= syncingName !== '';
-      const isAtEnd = wasDisconnected || (hasBegun && !syncingName && syncDone >= syncTotalCount);
+      // Short files are fetched between two statuses, which then never name them.
+      const isAtEnd = wasDisconnected || !isIncomplete(names) || (hasBegun && !syncingName && syncDone >= syncTotalCount);
       if (stalledChecks >= (isAtEnd ? MAX_CHECKS_AT_END : MAX_STALLED_CHECKS)) reject(new Error('同步超时'));
       else after(CHECK_MS, 'sync', check);
     };
