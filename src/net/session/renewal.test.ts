@@ -24,11 +24,14 @@ beforeEach(() => {
   localStorage.setItem('kestro_device_info_v2', '1');
 });
 
-test('fifty reads on an expired token share one refresh and each succeeds once', async () => {
+test.each([
+  ['', (pair: object) => pair],
+  [', whose pair is in an envelope like other data', (data: object) => ({ ok: true, data })],
+])('fifty reads on an expired token share one refresh%s, and each succeeds once', async (_, replyWith) => {
   hold(session('old', 5));
   service.answer = ({ url, headers }) =>
     url.endsWith('auth/refresh')
-      ? Response.json(session('new', 3600))
+      ? Response.json(replyWith(session('new', 3600)))
       : Response.json({ ok: headers.get('Authorization') === 'Bearer new-access' });
   const replies = await Promise.all(Array.from({ length: 50 }, async (_, index) => (await patchedFetch(`${path}/${index}`)).json()));
   expect(replies).toEqual(Array(50).fill({ ok: true }));
@@ -101,6 +104,24 @@ test('a sign-in whose reply breaks off fails, so that it can be repeated', async
   await silence(12);
   expect(await asked).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
   vi.useRealTimers();
+});
+
+test('an early refresh whose reply is lost is repeated before the service takes its token for a stolen one', async () => {
+  vi.useFakeTimers();
+  hold(session('old', 100));
+  let isLost = true;
+  service.answer = ({ url }) => {
+    if (!url.endsWith('auth/refresh')) return Response.json({ ok: true });
+    if (isLost) throw new TypeError('Failed to fetch');
+    return Response.json(session('new', 3600));
+  };
+  await Promise.all([patchedFetch(path), patchedFetch(`${path}/1`)]);
+  await silence(8);
+  isLost = false;
+  await silence(22);
+  vi.useRealTimers();
+  expect(loadTokens().access).toBe('new-access');
+  expect(service.to('auth/refresh').map(({ body }) => body)).toEqual(Array(3).fill({ refresh_token: 'old-refresh' }));
 });
 
 test('a late reply to a token refresh doesn’t undo a logout', async () => {

@@ -1,5 +1,6 @@
 import { withApiBase } from '../api-base';
 import { boundedOriginalFetch } from '../bounded-fetch';
+import { dataOf } from '../envelope';
 import { fetchAhead } from '../fetch-ahead';
 import { withLock } from '../lock';
 import { holdReload, reloadWhenSafe, whenReloadIsSafe } from '../reload';
@@ -62,7 +63,8 @@ async function askForPair(refresh: string, timeoutMs?: number): Promise<{ status
     body: JSON.stringify({ refresh_token: refresh }),
     __kestroTimeoutMs: timeoutMs,
   });
-  return { status: response.status, pair: response.ok ? ((await response.json()) as AuthReply) : undefined };
+  const { ok, status } = response;
+  return { status, pair: ok ? dataOf<AuthReply>(status, await response.text()) : undefined };
 }
 
 async function refreshOnce(seen: string | null): Promise<void> {
@@ -84,6 +86,17 @@ async function refreshOnce(seen: string | null): Promise<void> {
   saveTokens(pair);
 }
 
+/** Time for a phone to change from Wi-Fi to mobile data. */
+const AGAIN_MS = 5000;
+
+/**
+ * Renews the pair before it expires, and soon again after a failure: the reply may be lost, and the service accepts the used
+ * token only for another minute.
+ */
+function renewEarly(): void {
+  if (!inFlightRefresh) refreshAccess().catch(() => setTimeout(() => void ensureFreshToken().catch(() => undefined), AGAIN_MS));
+}
+
 /** Resolves when the access token is valid; rejects only when a renewal that was needed fails. */
 export async function ensureFreshToken(): Promise<TokenSet> {
   const tokens = loadTokens();
@@ -92,7 +105,7 @@ export async function ensureFreshToken(): Promise<TokenSet> {
     if (tokens.refresh && tokens.refresh_exp - nowSec() > 30) await refreshAccess();
     return loadTokens();
   }
-  if (left < EARLY_REFRESH_SEC && tokens.refresh) refreshAccess().catch(() => undefined);
+  if (left < EARLY_REFRESH_SEC && tokens.refresh) renewEarly();
   if (loadItem(DEVICE_REPORTED) !== '1')
     void fetchAhead(() => import('./device-report')).then((report) => report?.syncDeviceInfoOnce(tokens));
   return tokens;
