@@ -2,16 +2,14 @@
 
 /** What blocks reloads at present; true for data that may exist only here until it is uploaded. */
 const holders = new Map<symbol, boolean>();
-let waiting: (() => void)[] = [];
+const waiting: (() => void)[] = [];
 
 function hold(reason: string, isUnsent: boolean): () => void {
   const holder = Symbol(reason);
   holders.set(holder, isUnsent);
   return () => {
     if (!holders.delete(holder) || holders.size > 0) return;
-    const due = waiting;
-    waiting = [];
-    for (const step of due) step();
+    waiting.splice(0).forEach(whenReloadIsSafe);
   };
 }
 

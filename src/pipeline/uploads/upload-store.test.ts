@@ -28,7 +28,7 @@ test('a reload that waits for an unsaved recording begins when nothing counts as
   });
   whenReloadIsSafe(reload);
   for (const id of heldIds()) await removeUpload(id);
-  expect(reload).toHaveReturned();
+  await vi.waitFor(() => expect(reload).toHaveReturned());
 });
 
 test('a failed upload keeps its sound', async () => {

@@ -81,7 +81,6 @@ export function addUpload(id: number, item: NewUpload, copy?: RecordersCopy, whe
   const release = () => {
     copy?.drop();
     whenSafe();
-    // Last, for a waiting reload begins at once, and the browser would ask about anything that still counts as unsaved.
     allowReload();
   };
   held.set(id, { item: { ...item, id } as QueuedUpload, writing: null, copy, release });
