@@ -218,9 +218,10 @@ test('when two tabs approve the same mail with different texts, one is sent, and
   line.open();
   await expect.poll(() => sent.length).toBe(1);
   const winner = Number(sent[0]!.body);
-  await expect(tabs[winner]!.getByText('已确认 ✓')).toBeVisible();
+  const toasts = tabs.map((tab) => tab.locator('#kx-toast', { hasText: '已确认 ✓' }));
+  await expect(toasts[winner]!).toBeVisible();
   await expect(card(tabs[1 - winner]!, '报价')).toHaveCount(0);
-  await expect(tabs[1 - winner]!.getByText('已确认 ✓')).toBeHidden();
+  await expect(toasts[1 - winner]!).toBeHidden();
   expect(sent).toHaveLength(1);
 });
 
@@ -491,30 +492,36 @@ test('a mail that was changed since it was shown is not sent', async ({ page, pe
   expect(sent).toEqual([]);
 });
 
-test('after a mail is sent, the others stay where they are: who goes on tapping sends none of them unread', async ({
+test('after a mail is sent, nothing moves: who goes on tapping sends no other mail unread, and has none drafted again', async ({
   page, person, site,
 }) => {
-  person.has({ id: 'a', title: '客户会' });
+  person.has({ id: 'a', title: '客户会', todos: [{ title: '发报价', risk_level: 'L2' }] });
   const account = site.service.store.account(person.phone);
-  for (const subject of ['报价', '合同', '样品']) drafted(account, 'a', subject);
+  const subjects = ['报价', '合同', '样品'];
+  for (const subject of subjects) drafted(account, 'a', subject);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   const takesTaps = () => expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
-  for (const [subject, next] of [['报价', '合同'], ['合同', '样品']] as const) {
+  const sendWithManyTaps = async (subject: string) => {
     const send = card(page, subject).getByRole('button', { name: '确认发送' });
     await send.scrollIntoViewIfNeeded();
     await takesTaps();
     const { x, y } = (await send.boundingBox())!;
-    const top = async () => (await card(page, next).boundingBox())!.y;
-    const before = await top();
     await page.touchscreen.tap(x + 9, y + 9);
     await expect(card(page, subject)).toHaveCount(0);
-    expect(await top()).toBeCloseTo(before, 0);
     await takesTaps();
     await page.touchscreen.tap(x + 9, y + 9);
     await settle(page);
-  }
-  expect(workOf(account).sent.map(({ subject }) => subject)).toEqual(['报价', '合同']);
+  };
+  for (const subject of subjects) await sendWithManyTaps(subject);
+  // On this screen, the button of a single mail is where the one that has them all drafted again would be without the mail.
+  await page.setViewportSize({ width: 390, height: 740 });
+  drafted(account, 'a', '发票');
+  await page.reload();
+  await sendWithManyTaps('发票');
+  await expect(page.getByRole('button', { name: '再起草一遍' })).toBeVisible();
+  expect(workOf(account).sent.map(({ subject }) => subject)).toEqual([...subjects, '发票']);
+  expect(workOf(account).runs).toHaveLength(4);
 });
 
 test('a double tap that puts away the text of an expired mail does not put away the next one', async ({ page, person, site }) => {

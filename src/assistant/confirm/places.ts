@@ -11,15 +11,14 @@ export interface Place {
 }
 
 /**
- * The places of the drafts that wait, after those before. A draft that leaves keeps its place as long as others wait: the next
- * one would move under the finger, and who taps "send" once more on a slow connection would send it unread.
+ * The places of the drafts that wait, and of those that have left since the cards were drawn. What follows them would move under
+ * the finger otherwise, and who taps "send" once more on a slow connection would send the next draft unread.
  */
 export function placesAfter(before: Place[], waiting: ApprovalGroup[], heightOf: (place: number) => number | undefined): Place[] {
-  if (waiting.length === 0) return [];
   const ids = new Set(waiting.flatMap(draftsOf).map(idOf));
   const places: Place[] = waiting.map((group) => ({ group }));
-  before.forEach(({ group, leftHeight }, place) => {
-    leftHeight ??= heightOf(place);
+  before.forEach(({ group }, place) => {
+    const leftHeight = heightOf(place);
     if (leftHeight && !draftsOf(group).some((draft) => ids.has(idOf(draft)))) places.splice(place, 0, { group, leftHeight });
   });
   return places;
