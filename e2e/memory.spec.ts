@@ -408,6 +408,28 @@ test('after removing a preference or a follow-up, the keyboard focus moves to th
   await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
 });
 
+test('a text field keeps the focus when an earlier follow-up or preference is removed', async ({ page, person, site }) => {
+  const { preferences } = learnedOf(site.service.store.account(person.phone));
+  for (let place = 0; place < 12; place++) {
+    person.has({ id: `m${place}`, created_at: daysAgo(20 + place), decisions: [`决定 ${place}`] });
+    preferences.push({ id: `p${place}`, kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: `规则 ${place}。` });
+  }
+  await person.open();
+  for (const [view, card, remove, edit] of [['initiatives', '.init', '忽略', '展开草稿'], ['preferences', '.pref', '静音', '编辑']] as const) {
+    await go(page, view);
+    const cards = page.locator(card);
+    await expect(cards).toHaveCount(12);
+    const reply = gate();
+    site.service.faults.add({ path: `${view}/*`, until: reply.opened, times: 1 });
+    await cards.first().getByRole('button', { name: remove }).tap();
+    await cards.nth(8).getByText(edit).tap();
+    await cards.nth(8).getByRole('textbox').focus();
+    reply.open();
+    await expect(cards).toHaveCount(11);
+    await expect(cards.nth(7).getByRole('textbox')).toBeFocused();
+  }
+});
+
 test('returning from a recording leads back to the follow-up that was read last', async ({ page, person }) => {
   const meeting = (place: number) => ({ id: `m${place}`, created_at: daysAgo(20 + place), people: ['林晓'], decisions: [`决定 ${place}`] });
   person.has(...Array.from({ length: 60 }, (_, place) => meeting(place)));

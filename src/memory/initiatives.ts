@@ -1,10 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { repeat } from 'lit-html/directives/repeat.js';
 import { briefing, type Initiative } from '../assistant';
 import { $, icon, latest, on, toast, type IconName, type Visit } from '../core';
 import { updateBadge } from '../core/ui/badges';
 import '../core/ui/desk.css';
-import { inBlocks } from '../core/lists/in-blocks';
 import { inPieces } from '../core/lists/in-pieces';
 import { longList } from '../core/lists/long-list';
 import { onReturn } from '../core/moments/on-return';
@@ -46,7 +44,7 @@ const READ_MS = 600;
 const SAID_MS = 2400;
 
 /** More cards than fit the screen. */
-const BLOCK_SIZE = 8;
+const FIRST_CARDS = 8;
 
 type State = 'loading' | 'loaded' | 'failed';
 
@@ -155,7 +153,7 @@ export function enter(visit: Visit): void {
   };
 
   const list = (shown: Initiative[]): TemplateResult => {
-    if (shown.length) return html`${inPieces(inBlocks(shown, BLOCK_SIZE).map(block), 1)}`;
+    if (shown.length) return html`${inPieces(shown.map(block), FIRST_CARDS, shown.map(({ id }) => id))}`;
     if (isScanning()) return awaited('正在扫描图谱 · 找需要主动跟进的事…');
     if (all.length === 0 && state === 'loading') return awaited();
     if (all.length === 0 && state === 'failed') return unread(load);
@@ -165,8 +163,7 @@ export function enter(visit: Visit): void {
     </div>`;
   };
 
-  const block = (some: Initiative[]) =>
-    html`<div class="row-block cards" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
+  const block = (one: Initiative) => html`<div class="row-block of-card">${card(one)}</div>`;
 
   const card = (initiative: Initiative): TemplateResult => {
     const { id, kind = '', title = '', rationale = '', target, suggested_channel: channel } = initiative;

@@ -1,10 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
-import { inBlocks } from '../core/lists/in-blocks';
 import { inPieces } from '../core/lists/in-pieces';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { longList } from '../core/lists/long-list';
@@ -50,7 +48,7 @@ const editKey = ({ id }: Preference) => `preference ${id}`;
 
 type State = 'loading' | 'loaded' | 'failed';
 
-const BLOCK_SIZE = 8;
+const FIRST_CARDS = 8;
 
 export function enter(visit: Visit): void {
   const { view, signal } = visit;
@@ -111,7 +109,7 @@ export function enter(visit: Visit): void {
   };
 
   const list = (): TemplateResult => {
-    if (all.length) return html`${inPieces(inBlocks(all, BLOCK_SIZE).map(block), 1)}`;
+    if (all.length) return html`${inPieces(all.map(block), FIRST_CARDS, all.map(({ id }) => id))}`;
     if (state === 'loading') return awaited();
     if (state === 'failed') return unread(load);
     return html`<div class="state">
@@ -172,8 +170,7 @@ export function enter(visit: Visit): void {
       },
     });
 
-  const block = (some: Preference[]) =>
-    html`<div class="row-block cards" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
+  const block = (one: Preference) => html`<div class="row-block of-card">${card(one)}</div>`;
 
   const card = (preference: Preference): TemplateResult => {
     const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;

@@ -1,5 +1,6 @@
 import { noChange } from 'lit-html';
 import { AsyncDirective, directive, type ChildPart, type PartInfo } from 'lit-html/async-directive.js';
+import { repeat } from 'lit-html/directives/repeat.js';
 import { afterPaint } from '../moments/after-paint';
 
 /** Lists that are still being drawn. */
@@ -7,6 +8,7 @@ const unfinished = new Set<InPieces>();
 
 class InPieces extends AsyncDirective {
   private parts: unknown[] = [];
+  private keys: unknown[] | undefined;
   private drawn = 0;
   private most = 0;
 
@@ -18,12 +20,19 @@ class InPieces extends AsyncDirective {
     return view.contains((this.part as ChildPart).parentNode);
   }
 
-  render(parts: unknown[], most: number): unknown[] {
+  render(parts: unknown[], most: number, keys?: unknown[]): unknown {
     this.parts = parts;
+    this.keys = keys;
     this.most = most;
     this.drawn = Math.max(this.drawn, most);
     if (!unfinished.has(this)) void this.drawRest();
-    return parts.slice(0, this.drawn);
+    return this.content(0);
+  }
+
+  /** The parts to draw. Those before `first` are drawn already. */
+  private content(first: number): unknown {
+    const keyOf = (_: unknown, place: number) => (this.keys ? this.keys[place] : place);
+    return repeat(this.parts.slice(0, this.drawn), keyOf, (part, place) => (place < first ? noChange : part));
   }
 
   /** Draws the next parts; false when all are drawn. */
@@ -31,7 +40,7 @@ class InPieces extends AsyncDirective {
     if (this.drawn >= this.parts.length || !this.isConnected) return false;
     const before = this.drawn;
     this.drawn += this.most;
-    this.setValue(this.parts.slice(0, this.drawn).map((part, place) => (place < before ? noChange : part)));
+    this.setValue(this.content(before));
     return true;
   }
 
@@ -43,7 +52,10 @@ class InPieces extends AsyncDirective {
   }
 }
 
-/** Draws the first `most` parts of a long list at once and the rest step by step, because a slow phone takes seconds for thousands. */
+/**
+ * Draws the first `most` parts of a long list at once and the rest step by step, because a slow phone takes seconds for thousands.
+ * Parts with text fields need `keys`: without them, a field loses the focus, and the keyboard closes, when an earlier part goes.
+ */
 export const inPieces = directive(InPieces);
 
 /** Draws the lists of a view without pauses until `isThere`. Used to restore a scroll position. */
