@@ -88,11 +88,17 @@ export async function listedRecordings(ms?: number): Promise<RecoverableSession[
 /** The same, but empty without an answer. */
 export const recoverableRecordings = () => listedRecordings().catch((): RecoverableSession[] => []);
 
-/** Makes the shell delete a recording; false when that fails. */
+/**
+ * Makes the shell delete a recording; false when it still has it. Its list decides: older shells can't delete a recording, but
+ * remove it themselves after its upload, and others refuse to delete one that they have removed.
+ */
 export async function discardNative(id: string): Promise<boolean> {
-  if (!injected.has('discardRecording')) return false;
-  const discarded = within(ANSWER_MS, injected.ask('discardRecording', id));
-  return discarded.then(() => (dropLiveText(id), true), () => false);
+  const asked = within(ANSWER_MS, injected.ask('discardRecording', id));
+  const isDeleted = await asked.then(() => injected.has('discardRecording'), () => false);
+  const listed = await listAll().catch(() => undefined);
+  const isGone = listed ? listed.every((one) => one.id !== id) : isDeleted;
+  if (isGone) dropLiveText(id);
+  return isGone;
 }
 
 /** For a user who has deleted their account. */
