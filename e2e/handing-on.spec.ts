@@ -232,6 +232,16 @@ test('minutes that are generated again are also translated again', async ({ page
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '重试生成' }).tap();
   await expect(summary).toContainText('[en] 新的话。');
+
+  // With another template, the recording still carries the translation of earlier minutes until the new one has been made.
+  site.service.faults.add({ path: 'records/a/translate', delayMs: 500 });
+  for (const [template, text] of [['课堂笔记', '第三份纪要。'], ['客户拜访', '第四份纪要。']] as const) {
+    site.service.store.account(person.phone).records[0]!.final.summary = text;
+    await page.getByRole('button', { name: /模板$/ }).tap();
+    await page.getByRole('radio', { name: template }).tap();
+    await page.getByRole('button', { name: '应用模板' }).tap();
+    await expect(summary).toContainText(`[en] ${text}`);
+  }
 });
 
 test('after a failed translation, the recording is shown in Chinese again, and no second request follows', async ({

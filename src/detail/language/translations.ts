@@ -25,8 +25,8 @@ interface Transcript {
 }
 
 interface Translation<Texts> {
-  /** The text that was translated: once that changes, the translation is outdated. */
-  source?: string;
+  /** The text that was translated: once that changes, the translation is outdated. Null has it requested again. */
+  source?: string | null;
   state: 'asking' | 'ready' | 'failed';
   texts?: Texts;
 }
@@ -102,9 +102,9 @@ function translationOf<Texts>(record: Recording, translator: Translator<Texts>):
   const source = translator.source(record);
   if (latest?.state === 'asking') return undefined;
   if (latest && latest.source === source) return latest.texts;
-  const texts = translator.stored?.(record, language);
-  // After the minutes were rewritten, the recording may still carry the translation of the old ones.
-  if (texts && JSON.stringify(texts) !== JSON.stringify(latest?.texts)) {
+  // After the minutes were rewritten, the recording may still carry the translation of earlier ones.
+  const texts = latest ? undefined : translator.stored?.(record, language);
+  if (texts) {
     known.set(key, { source, state: 'ready', texts });
     return texts;
   }
@@ -143,7 +143,7 @@ export const translatedTranscript = (record: Recording) => translationOf(record,
 /** Allows another try for failed translations. Called when the user chooses a language: nothing else repeats them. */
 export function forgetFailures({ id }: Recording): void {
   for (const { known } of [minutes, transcript]) {
-    for (const [key, { state }] of known) if (state === 'failed' && key.startsWith(`${id}:`)) known.delete(key);
+    for (const [key, latest] of known) if (latest.state === 'failed' && key.startsWith(`${id}:`)) latest.source = null;
   }
 }
 
