@@ -87,6 +87,15 @@ test('minutes that are rewritten with another template appear only in their own 
   await page.getByRole('button', { name: '应用模板' }).tap();
   await expect(page.getByRole('button', { name: '课堂笔记模板' })).toBeVisible();
   await expect(toast(page)).toHaveText('已按新模板生成');
+
+  // An accepted change without any minutes leaves those on screen.
+  site.service.faults.clear();
+  site.service.faults.add({ path: 'records/a/template', status: 200, body: '{"ok":true}' });
+  await page.getByRole('button', { name: '课堂笔记模板' }).tap();
+  await page.getByRole('radio', { name: '客户拜访' }).tap();
+  await page.getByRole('button', { name: '应用模板' }).tap();
+  await expect(toast(page)).toHaveText('模板还没切换，当前模板已保留');
+  await expect(page.locator('.kx-zdt-scr')).toContainText('甲的纪要。');
 });
 
 test('a tap on a sentence moves playback there; the transcript follows until the reader scrolls away', async ({ page, person, site }) => {

@@ -1,4 +1,4 @@
-import { opener, publish, recordings, toast, type Recording } from '../../core';
+import { hasMinutes, opener, publish, recordings, toast, type Recording } from '../../core';
 import { API, send, userSignal } from '../../net';
 import { tellFailure } from '../failure-text';
 import { templateOf } from '../content/templates';
@@ -45,19 +45,15 @@ async function applyTemplate(id: string, template: string): Promise<void> {
 async function writeAnew(id: string, template: string): Promise<void> {
   let isCached = false;
   try {
-    const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>(
-      'POST',
-      API.recordTemplate(id),
-      { template },
-      { timeoutMs: WRITING_MS },
-    );
+    const reply = await send<Recording & { cached?: boolean }>('POST', API.recordTemplate(id), { template }, { timeoutMs: WRITING_MS });
+    if (!hasMinutes(reply)) throw new Error('no minutes');
     const { cached, summary, decisions, todos } = reply;
     isCached = cached === true;
     recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template, todo_status: undefined } }));
     // The mind map belonged to the previous minutes.
     void recordings.read(id).catch(() => undefined);
   } catch {
-    // The service may have switched the template although its reply was lost.
+    // The service may have switched the template although its reply was lost or empty.
     const now = await recordings.read(id).catch(() => undefined);
     if (wanted.get(id) !== template) return;
     if (now?.metadata?.template !== template) return tellFailure(id, '模板还没切换，当前模板已保留');
