@@ -108,6 +108,10 @@ test('the sign-in form explains each error, and a forgotten password can be repl
   await page.getByRole('button', { name: '忘记密码' }).tap();
   const form = page.locator('#kx-zforgot');
   await expect(form.getByLabel('请输入手机号')).toHaveValue(person.phone);
+  // A second code may be refused because the first one is still valid.
+  site.service.faults.add({ path: 'auth/sms/send', status: 429, body: '{"ok":false,"ttl_sec":240}', times: 1 });
+  await form.getByRole('button', { name: '获取验证码' }).tap();
+  await expect(form.getByRole('alert')).toHaveText('验证码已发送');
   await form.getByLabel('请输入验证码').fill('123456');
   await form.getByLabel('请输入新密码').fill('a new one');
   await form.getByLabel('再次输入新密码').fill('another');

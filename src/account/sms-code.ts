@@ -33,7 +33,8 @@ export class SmsCodeButton {
     this.changed();
     const reply = await KestroAuth.sendSms(phone).catch(() => undefined);
     this.sending = false;
-    const sent = reply?.ok === true;
+    // A refusal with a `ttl_sec` means that the previous code is still valid.
+    const sent = reply?.ok === true || reply?.ttl_sec !== undefined;
     if (sent) this.countDown();
     else this.changed();
     if (sent) return { sent, text: '验证码已发送' };
