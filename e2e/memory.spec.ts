@@ -430,6 +430,28 @@ test('a text field keeps the focus when an earlier follow-up or preference is re
   }
 });
 
+test('a preference that was changed in another tab isn\'t set back by its open field', async ({ page, person, site, context }) => {
+  const { preferences } = learnedOf(site.service.store.account(person.phone));
+  preferences.push({ id: 'p', kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: '先看成本' });
+  await person.open();
+  await go(page, 'preferences');
+  await page.getByRole('button', { name: '编辑' }).tap();
+  const field = (tab: Page) => tab.getByLabel('偏好内容');
+  await field(page).fill('先看风险');
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await go(other, 'preferences');
+  await expect(field(other)).toHaveValue('先看风险');
+  const isRead = answerTo(page, /preferences$/);
+  await other.getByRole('button', { name: '保存' }).tap();
+  await isRead;
+  await settle(page);
+  await expect(field(page)).toHaveValue('先看风险');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(field(page)).toHaveCount(0);
+  expect(preferences[0]!.statement).toBe('先看风险');
+});
+
 test('returning from a recording leads back to the follow-up that was read last', async ({ page, person }) => {
   const meeting = (place: number) => ({ id: `m${place}`, created_at: daysAgo(20 + place), people: ['林晓'], decisions: [`决定 ${place}`] });
   person.has(...Array.from({ length: 60 }, (_, place) => meeting(place)));

@@ -78,7 +78,7 @@ export function openCommitment(commitment: Commitment, group: Group, followUp: I
         : nothing}
       <button type="button" class="button wide" @click=${showEvidence}>查看证据 · ${records.length} 段录音</button>
       ${isKept
-        ? button('顺延 · 重新跟进', 'primary', '处理中…', settle, '已顺延，重新跟进')
+        ? button('顺延 · 重新跟进', followUp ? '' : 'primary', '处理中…', settle, '已顺延，重新跟进')
         : button('标记完成', followUp ? '' : 'primary', '处理中…', settle, '已标记完成')}
       ${followUp
         ? html`${button('采用跟进 · 复制并标已发', 'primary', '处理中…', () => adopt(followUp), '跟进已复制，标记已发')}

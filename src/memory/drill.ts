@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, latest, openRecord } from '../core';
+import { inPieces } from '../core/lists/in-pieces';
 import { openSheet, type Sheet } from '../core/ui/sheet';
 import '../core/ui/desk.css';
 import { ServiceError } from '../net';
@@ -37,13 +38,16 @@ export async function openDrill(title: string, load: () => Promise<Drill>): Prom
   }
 }
 
+/** More rows than fit the screen. */
+const FIRST_ROWS = 20;
+
 const none = (text: string) => html`<p class="none">${text}</p>`;
 
 export const chips = (names: string[]) =>
   names.length ? html`<p class="chips">${names.map((name) => html`<span class="chip accent">${name}</span>`)}</p>` : none('暂无');
 
 export const rows = <Entry>(entries: Entry[], empty: string, draw: (entry: Entry, index: number) => TemplateResult) =>
-  entries.length ? html`<ul>${entries.map(draw)}</ul>` : none(empty);
+  entries.length ? html`<ul>${inPieces(entries.map(draw), FIRST_ROWS)}</ul>` : none(empty);
 
 /** A row that opens its recording, if it has one. */
 export function link(

@@ -208,6 +208,7 @@ export function enter(visit: Visit): void {
 
   reload = load;
   on('people-merged', load, signal);
+  on('sent-elsewhere', load, signal);
   on('new-day', load, signal);
   onReturn(() => (state === 'failed' || ring.hasFailed()) && load(), signal);
   void load();

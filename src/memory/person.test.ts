@@ -1,6 +1,8 @@
+import { service } from '../net/service.fixture';
 import { expect, test } from 'vitest';
-import { recordings } from '../core';
+import { $$, recordings } from '../core';
 import { filled, withoutDeleted } from './person';
+import { openPersonSheet } from './person-sheet';
 
 test('data from deleted recordings disappear from a person', () => {
   const person = filled('林晓', {
@@ -21,4 +23,13 @@ test('data from deleted recordings disappear from a person', () => {
 test('a recording without decisions and todos counts none, even if the service sends "0"', () => {
   const sent = { meetings: '0', timeline: [{ id: 'a', decisions_count: '0', todos_count: '2' }] };
   expect(filled('林晓', sent as object)).toMatchObject({ meetings: 1, timeline: [{ id: 'a', decisions_count: 0, todos_count: 2 }] });
+});
+
+test('the first of thousands of recordings with a person appear at once, the others a moment later', async () => {
+  const timeline = Array.from({ length: 1000 }, (_, place) => ({ id: `r${place}` }));
+  service.reset(() => Response.json({ ok: true, data: { timeline } }));
+  await openPersonSheet('林晓');
+  const drawn = () => $$('.kx-row-link').length;
+  expect(drawn()).toBeLessThan(200);
+  await expect.poll(drawn, { timeout: 10_000 }).toBe(1000);
 });

@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
+import { $, icon, kxConfirmDialog, latest, on, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
@@ -211,6 +211,7 @@ export function enter(visit: Visit): void {
   };
 
   reload = load;
+  on('sent-elsewhere', load, signal);
   onReturn(() => state === 'failed' && load(), signal);
   void load();
   void refreshProfile().then(paint);
