@@ -418,6 +418,23 @@ test('while the voice of a translation is fetched again, its button shows a spin
   await expect(page.locator('.rpl.playing.od-making')).toBeVisible();
 });
 
+test('a translation that is spoken in two parts can be stopped during the second', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, finalMs: 1500 });
+  await giveVoice(page);
+  const lengths = [2, 60];
+  await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(lengths.shift()!) }));
+  await person.open();
+  const { begin, release } = await openConversation(page);
+  await begin();
+  speech.say({ type: 'subtitle.source', text: '早。', isFinal: true });
+  speech.say({ type: 'subtitle.translation', text: 'Morning.', isFinal: true });
+  await release();
+  await expect.poll(() => lengths).toHaveLength(0);
+  await settle(page);
+  await page.getByRole('button', { name: '停止播报' }).tap();
+  await expect(page.getByRole('button', { name: '重播译文' })).toBeVisible();
+});
+
 test('the late end of one conversation doesn’t stop the spoken translation of the next', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, finalMs: 60_000, keeps: true });
   await giveVoice(page);

@@ -30,8 +30,6 @@ export class Conversation implements SpokenTalk {
   held: Turn | null = null;
   private readonly microphone: TalkMicrophone;
   troubles: Troubles = {};
-  /** The turn whose translation is being spoken. */
-  speaking: Turn | null = null;
   /** The name of the headset; empty without one. */
   headset = '';
   private heldAt = 0;
@@ -39,6 +37,8 @@ export class Conversation implements SpokenTalk {
   private readonly trailing: Turn[] = [];
   private lastDelivery = Promise.resolve();
   private speakTimer = 0;
+  /** One entry for each text that is being spoken or waits for its turn. */
+  private readonly spoken: Turn[] = [];
 
   constructor(private readonly changed: () => void, private readonly signal: AbortSignal) {
     this.microphone = new TalkMicrophone({
@@ -59,6 +59,11 @@ export class Conversation implements SpokenTalk {
   /** The microphone is open. */
   get listening(): boolean {
     return this.microphone.isOpen;
+  }
+
+  /** The turn whose translation is being spoken. */
+  get speaking(): Turn | undefined {
+    return this.spoken[0];
   }
 
   private get isCut(): boolean {
@@ -216,10 +221,10 @@ export class Conversation implements SpokenTalk {
 
   private async speak(turn: Turn, text: string, options: { queue?: boolean; control?: HTMLElement }): Promise<void> {
     const reading = readAloud(text, { ...options, language: turn.languages.to });
-    this.speaking = turn;
+    this.spoken.push(turn);
     this.changed();
     await reading;
-    if (this.speaking === turn) this.speaking = null;
+    this.spoken.splice(this.spoken.indexOf(turn), 1);
     this.changed();
   }
 
