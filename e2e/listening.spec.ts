@@ -98,6 +98,25 @@ test('a lecture without any words closes at once, also on a slow connection', as
   await expect(page.locator('#od-home-text')).toBeVisible();
 });
 
+test('after an outage from beginning to end, the user is told that the text follows', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, openingMs: 600_000 });
+  await giveVoice(page);
+  await page.clock.install();
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await speak(page, [1, 2]);
+  await page.clock.runFor(20_000);
+  await expect(page.getByText('正在重连')).toBeVisible();
+  const end = page.getByRole('button', { name: '结束' });
+  await end.tap();
+  await page.clock.runFor(8000);
+  await end.tap();
+  await expect(page.getByText('最后几句稍后补齐')).toBeVisible();
+  await expect(page.locator('#od-home-text')).toBeVisible();
+});
+
 test('an error of the translation service stays shown after a reconnect, until new text comes', async ({ page, person }) => {
   await openLecture(page, person);
   speech.say({ type: 'error', message: 'quota' });

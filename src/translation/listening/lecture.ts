@@ -56,7 +56,7 @@ export class Lecture implements SpokenTalk {
   }
 
   get mayHaveWords(): boolean {
-    return this.cards.length > 0 || this.live.src !== '' || this.live.dst !== '';
+    return this.cards.length > 0 || this.live.src !== '' || this.live.dst !== '' || this.lostAt > 0;
   }
 
   get seconds(): number {
