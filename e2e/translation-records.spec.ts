@@ -39,14 +39,39 @@ test('the list of talks can delete any talk, and withstands invalid data, slow r
   await expect(page.getByText('留下的对话')).toBeVisible();
 });
 
-test('a saved text opens in its own languages', async ({ page, person, site }) => {
-  const text = { id: 'a', kind: 'text', title: '你好', lang_pair: 'zh:ja', created_at: Date.now(), segments: [{ src: '你好', dst: 'こんにちは' }] };
-  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [text] });
+test('saved texts open whole and in their own languages, and leave a text alone that waits for its translation', async ({
+  page, person, site,
+}) => {
+  const text = { kind: 'text', created_at: Date.now() };
+  const menu = [{ src: '米饭', dst: 'ご飯' }, { src: '豆浆', dst: '豆乳' }];
+  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [
+    { ...text, id: 'a', title: '📷 ご飯', lang_pair: 'zh:ja', segments: menu },
+    { ...text, id: 'b', title: '早上好', lang_pair: 'zh:fr', segments: [{ src: '早上好', dst: 'Bonjour' }] },
+  ] });
   await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('talk-records'));
-  await page.getByText('“你好”').tap();
-  await expect(page.locator('#od-tt-dst')).toHaveAttribute('lang', 'ja');
-  await expect(page.getByRole('button', { name: '语言：中文 译成 日本語' })).toBeVisible();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  const send = page.getByRole('button', { name: '翻译输入文字' });
+  site.service.faults.add({ path: 'translate/text', status: 503, times: 1 });
+  await page.locator('#od-home-text').fill('还没翻译');
+  await send.tap();
+  await expect(page.getByText('这次翻译没有完成')).toBeVisible();
+  await page.goBack();
+
+  const result = page.locator('#od-tt-dst');
+  await page.getByText('📷 ご飯').tap();
+  await expect(result).toHaveText('ご飯\n豆乳', { useInnerText: true });
+  await expect(result).toHaveAttribute('lang', 'ja');
+  await page.locator('#od-tt-hist').getByText('早上好').tap();
+  await expect(result).toHaveText('Bonjour');
+  await expect(result).toHaveAttribute('lang', 'fr');
+  await page.getByRole('button', { name: '语言：中文 译成 Français' }).tap();
+  await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
+  await page.getByRole('dialog', { name: '目标语言' }).getByText('Deutsch').tap();
+  await expect(result).toHaveCount(0);
+
+  await page.goBack();
+  await send.tap();
+  await expect(result).toHaveText('[de] 还没翻译');
 });
 
 const said = (...sources: string[]) => ({

@@ -4,7 +4,7 @@ import { archiveSession, type Say } from './archive';
 import {
   forgetTalk, holdTalk, isTalkHeld, keptTalks, releaseTalk, storeTalk, waitForOwnTalks, type KeptTalk, type OwnTalk,
 } from './kept-talks';
-import { sessionOf, sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
+import { linesOf, sessionOf, sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
 import { dropUnheard, hearRest } from './unheard-speech';
 
 /** The service deletes sessions that aren't archived after this time. */
@@ -46,15 +46,12 @@ async function sendAndArchive(talk: OwnTalk, draft: SessionDraft, say?: Say): Pr
   return archiveSession(session, say, !earlier);
 }
 
-/** The source texts alone: translations may have been added since. */
-const sourcesOf = ({ segments = [] }: Pick<SessionDraft, 'segments'>) =>
-  segments.map(({ src }) => src).filter(Boolean).join('\n');
-
 /** The session of an earlier attempt whose answer was lost. */
 async function findSaved(talk: KeptTalk): Promise<TranslateSession | undefined> {
   const { kind, duration_sec } = talk.draft;
   const sessions = sessionsOf(await read(API.translateSessionsOf(MOST_LISTED, kind)));
-  const isSame = (one: TranslateSession) => one.duration_sec === duration_sec && sourcesOf(one) === sourcesOf(talk.draft);
+  // Translations may have been added since.
+  const isSame = (one: TranslateSession) => one.duration_sec === duration_sec && linesOf(one, 'src') === linesOf(talk.draft, 'src');
   const saved = sessions.find((one) => one.id === talk.session || isSame(one));
   const isExpired = Date.now() - parseInt(talk.id) > SERVICE_KEEPS_MS;
   if (saved || !talk.session || isExpired) return saved;

@@ -73,9 +73,8 @@ export class SessionList {
     const reply = await read<{ items?: TranslateSession[] }>(address).catch(() => undefined);
     if (!isNewest()) return;
     if (reply) {
-      const sessions = sessionsOf(reply);
-      this.isCut = sessions.length >= LIMIT;
-      this.loaded = sessions.filter((session) => timeOf(session) >= since);
+      this.loaded = sessionsOf(reply).filter((session) => timeOf(session) >= since);
+      this.isCut = this.loaded.length >= LIMIT;
     }
     this.failed = !this.loaded;
     this.changed();

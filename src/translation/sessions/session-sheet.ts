@@ -5,7 +5,7 @@ import { API, read, send, type ServiceError } from '../../net';
 import { openText } from '../text/open';
 import { textPair } from '../text/pair';
 import { archiveSession } from './archive';
-import { languagesOf, type TranslateSession } from './session';
+import { languagesOf, linesOf, type TranslateSession } from './session';
 
 export interface SessionEvents {
   changed(): void;
@@ -14,12 +14,12 @@ export interface SessionEvents {
 
 /** Opens the recording of an archived session, a text in the text screen, or the actions for any other session. */
 export function openSession(session: TranslateSession, events: SessionEvents): void {
-  const { kind, title, archived, record_id, segments, created_at, duration_sec } = session;
+  const { kind, title, archived, record_id, created_at, duration_sec } = session;
   if (archived && record_id) return void openArchived(session, record_id, events);
   if (kind === 'text') {
     // It is shown and read aloud in its own language.
     [textPair.sl, textPair.tl] = languagesOf(session);
-    return openText(segments?.[0]?.src, segments?.[0]?.dst);
+    return openText(linesOf(session, 'src'), linesOf(session, 'dst'));
   }
 
   const sheet = openSheet(

@@ -49,6 +49,10 @@ export const sessionOf = (sent: TranslateSession): TranslateSession => ({
 
 export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSession[] => listOf(reply.items).map(sessionOf);
 
+/** The source texts or the translations alone, one in each line. */
+export const linesOf = ({ segments = [] }: Pick<SessionDraft, 'segments'>, side: 'src' | 'dst'): string =>
+  segments.map((segment) => segment[side]).filter(Boolean).join('\n');
+
 export function languagesOf({ lang_pair }: Pick<TranslateSession, 'lang_pair'>): [string, string] {
   const [source = 'zh', target = 'en'] = (lang_pair || 'zh:en').split(':');
   return [source, target];

@@ -1,12 +1,14 @@
 import { beginningOf, latest } from '../../core';
 import { API, loadJson, read, saveItem, saveJson } from '../../net';
 import { create } from '../../net/create';
-import { sessionsOf } from '../sessions/session';
+import { linesOf, sessionsOf } from '../sessions/session';
 
 interface TextHistoryItem {
   src: string;
   dst: string;
   when: string | number;
+  /** See `TranslateSession`. */
+  lang_pair?: string;
 }
 
 const KEY = 'od_text_history';
@@ -27,9 +29,10 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
   try {
     const sessions = sessionsOf(await read(API.translateSessionsOf(STORED, 'text')));
     if (!isNewest()) return;
-    for (const { segments, created_at } of sessions) {
-      const first = segments?.[0];
-      if (first?.src && !items.some(({ src }) => src === first.src)) items.push({ src: first.src, dst: first.dst ?? '', when: created_at });
+    for (const session of sessions) {
+      const { created_at: when, lang_pair } = session;
+      const [src, dst] = [linesOf(session, 'src'), linesOf(session, 'dst')];
+      if (src && !items.some((item) => item.src === src)) items.push({ src, dst, when, lang_pair });
     }
     changed();
   } catch {
@@ -38,7 +41,7 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
 }
 
 export function addToTextHistory(src: string, dst: string, lang_pair: string): void {
-  items = [{ src, dst, when: new Date().toISOString() }, ...items].slice(0, KEPT);
+  items = [{ src, dst, when: new Date().toISOString(), lang_pair }, ...items].slice(0, KEPT);
   saveJson(KEY, items.slice(0, STORED));
   const session = { kind: 'text', lang_pair, title: beginningOf(src, 30), segments: [{ src, dst }] };
   // A failure is silent: only the list of saved translations lacks the text.

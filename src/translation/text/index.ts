@@ -10,9 +10,9 @@ import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
 import { languageOf } from '../languages';
 import { pairPill } from '../pickers';
+import { languagesOf } from '../sessions/session';
 import { talkConfig } from '../settings';
 import { openOutput } from '../speech/output-sheet';
-import { cleanTextInput } from './clean-text';
 import { clearTextHistory, loadTextHistory, textHistory } from './history';
 import { textScreen } from './open';
 import { pickTextPair, textPair } from './pair';
@@ -82,7 +82,7 @@ export function enter({ view, signal }: Visit): void {
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
               textScreen.text = '';
               voice.takeOver();
-              translation.forget();
+              translation.typed();
               view.querySelector('textarea')!.focus();
             }}>${icon('close')}</button>`
           : nothing}
@@ -126,10 +126,11 @@ export function enter({ view, signal }: Visit): void {
     const pair = `${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short}`;
     if (items.length === 0) return html`<p class="od-foot">暂无历史记录</p>`;
     return html`<ul class="desk-rows">${items.map(
-      ({ src, dst, when }) => html`<li><button type="button" class="desk-row od-r" @click=${() => {
+      ({ src, dst, when, lang_pair }) => html`<li><button type="button" class="desk-row od-r" @click=${() => {
         voice.takeOver();
         translation.forget();
         textScreen.text = src;
+        [textPair.sl, textPair.tl] = languagesOf({ lang_pair });
         if (dst) translation.show({ state: 'done', text: dst });
         view.querySelector('.od-scroll')!.scrollTop = 0;
         paint();
@@ -149,9 +150,8 @@ export function enter({ view, signal }: Visit): void {
           back: () => navigateBack(window.__kxNavPrev === 'talk-records' ? 'talk-records' : 'talk'),
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('支持自动检测', paint, () => {
-              const isUntranslated = textScreen.untranslated !== '';
               translation.forget();
-              if (isUntranslated) void translation.now();
+              if (translation.isOwed) void translation.now();
             }))}`,
         })}
         ${field()}
@@ -185,5 +185,5 @@ export function enter({ view, signal }: Visit): void {
     void voice.hold();
     // The finger is still on the key of the previous screen.
     for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
-  } else if (textScreen.untranslated && cleanTextInput(textScreen.untranslated) === cleanTextInput(textScreen.text)) void translation.now();
+  } else if (translation.isOwed) void translation.now();
 }

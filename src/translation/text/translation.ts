@@ -43,6 +43,12 @@ export class Translation {
     });
   }
 
+  /** The shown text waits for its translation. */
+  get isOwed(): boolean {
+    const text = cleanTextInput(textScreen.text);
+    return text !== '' && text === cleanTextInput(textScreen.untranslated);
+  }
+
   /** Cancels a translation that was planned by `soon`. */
   wait(): void {
     clearTimeout(this.pause);
@@ -55,6 +61,7 @@ export class Translation {
       this.soon(pauseMs);
     } else {
       this.forget();
+      textScreen.untranslated = '';
       if (textScreen.text) this.error = NOTHING;
     }
     this.changed();
@@ -92,11 +99,11 @@ export class Translation {
     }
   }
 
-  /** The text is gone, and so is the result of a running request. */
+  /** Another text or other languages replace those of the result, or of a running request. */
   forget(): void {
     this.wait();
     requests.begin();
-    this.asked = textScreen.untranslated = '';
+    this.asked = '';
     this.error = '';
     this.show({ state: 'none' });
   }
