@@ -54,7 +54,8 @@ test('signing out while drafts are refused: nothing is approved or refused as th
 });
 
 test('refusing all drafts doesn’t wait for a mail that is being sent: the app may be closed before', async () => {
-  answer = ({ approved }) => (approved ? new Promise(() => undefined) : Response.json({ ok: true, data: { results: [{ ok: true }] } }));
+  // Some services accept refusals without a result for each.
+  answer = ({ approved }) => (approved ? new Promise(() => undefined) : new Response(null, { status: 204 }));
   runs = [mail('v'), mail('w', '合同')];
   await load('r');
   void decideHere(groups()[0]!, true);

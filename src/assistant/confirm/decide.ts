@@ -34,7 +34,8 @@ export function offeredGroups(recordId: string, actions: PendingDraft[][]): Appr
 export async function readRuns(recordId: string, options?: AskOptions): Promise<AgentRun[]> {
   const readAt = Date.now();
   const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { ...options, anew: true });
-  const runs = listOf(answer.runs, { lists: ['artifacts'] }).map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
+  const runs = listOf(answer.runs, { numbers: ['updated_at'], lists: ['artifacts'] })
+    .map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
   for (const outcome of updateDecisions(recordId, runs, readAt)) reportOutcome(recordId, outcome);
   resendRefusals(recordId, waitingIn(runs));
   return withAges(recordId, runs);
@@ -217,7 +218,7 @@ async function refuse(recordId: string, drafts: PendingDraft[], isCopy?: true): 
   try {
     const request = { items, ...(isCopy && { reason: 'dedup' }) };
     const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, request);
-    return noteAnswers(drafts.map((_, index) => (results[index]?.ok ?? isCopy ? 'yes' : 'no')));
+    return noteAnswers(drafts.map((_, index) => (results[index]?.ok === false ? 'no' : 'yes')));
   } catch (error) {
     signal.throwIfAborted();
     noteAnswers(drafts.map(() => (error instanceof ServiceError && error.isRefusal ? 'no' : 'lost')));
