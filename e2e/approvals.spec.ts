@@ -237,7 +237,8 @@ test('when a mail is sent from one tab, the text that the user wrote for it in a
   await card(page, '报价').getByRole('textbox').fill('我的报价');
   await card(page, '合同').getByRole('textbox').fill('我的合同');
   await card(other, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await expect(page.locator('[data-gone]').getByText('我的报价')).toBeVisible();
+  // It stands where the mail was, not below the others.
+  await expect(page.locator('article').first().getByText('我的报价')).toBeVisible();
   await expect(page.locator('[data-gone]')).toContainText('这条已经发出，用的是另一份正文');
   await page.getByRole('button', { name: '收起' }).tap();
   await expect(page.locator('[data-gone]')).toHaveCount(0);

@@ -28,9 +28,9 @@ const HANDLED = '已处理或已过期';
 const OUTCOMES = { going: '处理中…', unknown: '处理中…', sent: '已确认 ✓', refused: '已撤回', gone: HANDLED };
 
 /** Stands in the place of a draft that no longer waits. */
-export function leftPlace(recordId: string, { group, leftHeight }: Place): TemplateResult {
+export function leftPlace(recordId: string, group: ApprovalGroup, height: number): TemplateResult {
   const { subject, to } = draftOf(group.approval);
   const decision = decisionOn(recordId, idOf(group));
   const outcome = !decision || decision.isGuess ? HANDLED : OUTCOMES[decision.state];
-  return html`<p class="left" style="height: ${leftHeight}px"><b>${subject || to}</b>${outcome}</p>`;
+  return html`<p class="left" style="height: ${height}px"><b>${subject || to}</b>${outcome}</p>`;
 }

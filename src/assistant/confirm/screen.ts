@@ -32,7 +32,7 @@ export function enter({ view, signal }: Visit): void {
   let places: Place[] = [];
   const paint = () => {
     if (signal.aborted) return;
-    const cards = view.querySelectorAll<HTMLElement>('.phone-confirm-card > :is([data-approval], .left)');
+    const cards = view.querySelectorAll<HTMLElement>('.phone-confirm-card > :is(article, .left)');
     places = placesAfter(places, groups(), (place) => cards[place]?.offsetHeight);
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord, places), view));
     keepSteady($('.phone-confirm-card', view)!, listedDrafts());
@@ -71,9 +71,16 @@ function card(record: Recording, places: Place[]): TemplateResult {
   }
   if (isStillDrafting()) return draftingState(0);
   const waiting = groups();
+  const gone = goneDrafts();
+  const placeCard = ({ group, leftHeight }: Place) => {
+    if (!leftHeight) return approvalCard(group);
+    const own = gone.find(({ id }) => id === idOf(group));
+    return own ? goneCard(own, leftHeight) : leftPlace(recordId, group, leftHeight);
+  };
+  const earlier = gone.filter(({ id }) => !places.some(({ group }) => idOf(group) === id));
   return html`${places.length > 1 ? bulkBar(waiting) : nothing}
-    ${repeat(places, ({ group }) => idOf(group), (place) => (place.leftHeight ? leftPlace(recordId, place) : approvalCard(place.group)))}
-    ${repeat(goneDrafts(), ({ id }) => id, goneCard)}
+    ${repeat(places, ({ group }) => idOf(group), placeCard)}
+    ${repeat(earlier, ({ id }) => id, (one) => goneCard(one))}
     ${waiting.length > 0 ? nothing : isSending() ? awaited('正在发送…') : nothingWaits(record)}`;
 }
 
@@ -164,9 +171,9 @@ function fateOf({ state, isGuess, reason }: Decision): string {
 }
 
 /** A draft that is no longer offered. The user's own text can be copied. */
-export function goneCard({ id, decision }: ReturnType<typeof goneDrafts>[number]): TemplateResult {
+export function goneCard({ id, decision }: ReturnType<typeof goneDrafts>[number], height = 0): TemplateResult {
   const { subject, body = '' } = decision;
-  return html`<article class="card" data-gone>
+  return html`<article class="card" data-gone style="min-height: ${height}px">
     <h3>${icon('warning')}<span>${subject || '草稿'}</span></h3>
     <p class="problem">${fateOf(decision)}。你的正文还在，可以复制。</p>
     <p class="raw">${body}</p>
