@@ -32,12 +32,19 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   // A tapped message closes the page like this: the typed name stays.
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   await openMe(page, 'edit');
-  await page.getByRole('radio', { name: '保密' }).tap();
   site.service.faults.add({ method: 'PATCH', path: 'auth/me', status: 400, body: '{"message":"昵称包含敏感词"}', times: 1 });
   const save = page.getByRole('button', { name: '保存' });
   await save.tap();
   await expect(toast(page)).toHaveText('昵称包含敏感词');
   await expect(name).toHaveValue('林知远');
+  // The user doesn't wait for the reply.
+  site.service.faults.add({ method: 'PATCH', path: 'auth/me', status: 400, body: '{"message":"昵称已被使用"}', delayMs: 500, times: 1 });
+  await save.tap();
+  await page.getByRole('button', { name: '返回' }).tap();
+  await expect(toast(page)).toHaveText('昵称已被使用');
+  await openMe(page, 'edit');
+  await expect(name).toHaveValue('林知远');
+  await page.getByRole('radio', { name: '保密' }).tap();
   // A change on another device while the page is open isn't undone either.
   user.bio = '在苏州';
   await save.tap();
@@ -51,6 +58,9 @@ test('a profile is saved even if the service doesn\'t return the current one', a
   await openMe(page, 'edit');
   await page.getByLabel('昵称').fill('林知远');
   await page.getByRole('button', { name: '保存' }).tap();
+  // Text typed now would be neither saved nor kept.
+  await page.getByLabel('个人简介').focus();
+  await expect(page.getByLabel('个人简介')).not.toBeFocused();
   await expect(page.locator('.me-profile strong')).toHaveText('林知远');
 });
 

@@ -40,8 +40,8 @@ export function openEditProfile(): void {
   const beneath = activeView();
   const onClose = () => {
     open = undefined;
-    // Typed texts are kept if the page was closed by a notification, say, and not by the user.
-    if (activeView() === beneath) forgetTyped();
+    // Typed texts are kept if the page was closed by a notification, say, and not by the user; also until they have been saved.
+    if (activeView() === beneath && !busy) forgetTyped();
   };
   const page = openPage({ title: '编辑资料', onClose });
   open = page;
@@ -92,72 +92,66 @@ export function openEditProfile(): void {
     paint();
   };
 
-  const paint = () => {
+  const fields = () => {
     const user = profile();
-    page.update(
-      html`<div class="profile">
-        ${avatar(user, user.display_name ?? '')}
-        <button type="button" class="button quiet" id="kx-zedit-chav" aria-expanded=${picking} @click=${() => {
-          picking = !picking;
-          paint();
-        }}>更换头像</button>
-        ${picking ? avatarChoice(user.avatar, (avatar) => choose({ avatar })) : nothing}
-      </div>
-      <h3 class="rows-title">基本信息</h3>
-      <div class="rows">
-        <label class="row">
-          昵称<input
-            id="kx-zedit-name"
-            maxlength="20"
-            placeholder="你的名字"
-            autocomplete="nickname"
-            value=${typed.text(NAME, user.display_name)}
-            @input=${typed.keep(NAME)}
-          />
-        </label>
-        <div class="row">性别${segments('性别', GENDERS, user.gender ?? '', (gender) => choose({ gender }))}</div>
-        <label class="row">
-          行业<input
-            id="kx-zedit-occ"
-            maxlength="20"
-            placeholder="如：硬件 · 智能制造"
-            autocomplete="organization-title"
-            value=${typed.text(OCCUPATION, user.occupation)}
-            @input=${typed.keep(OCCUPATION)}
-          />
-        </label>
-      </div>
-      <h3 class="rows-title">个人简介</h3>
-      <textarea
-        id="kx-zedit-bio"
-        class="field"
-        rows="3"
-        maxlength="120"
-        placeholder="介绍一下自己…"
-        aria-label="个人简介"
-        .defaultValue=${typed.text(BIO, user.bio)}
-        @input=${typed.keep(BIO)}
-      ></textarea>
-      <h3 class="rows-title">账号与安全</h3>
-      <div class="rows">
-        ${row({ id: 'phone', title: '手机', value: `${kxMaskPhone(user.phone)} 已绑定` }, openRebindPhone)}
-        ${row({ id: 'pw', title: '登录密码', value: user.has_password ? '修改' : '设置' }, changePassword)}
-      </div>
-      <div class="profile-end">
-        <button type="button" class="button wide" data-zed="logout" ?disabled=${busy} @click=${() => whileBusy(logOut)}>退出登录</button>
-        <button
-          type="button"
-          class="button quiet wide"
-          data-zed="del"
-          ?disabled=${busy}
-          @click=${() => whileBusy(deleteAccount)}
-        >
-          注销账号
-        </button>
-      </div>`,
-      { actions: html`<button type="button" class="button quiet" id="kx-zedit-save" ?disabled=${busy} @click=${save}>保存</button>` },
-    );
+    return html`<div class="profile">
+      ${avatar(user, user.display_name ?? '')}
+      <button type="button" class="button quiet" id="kx-zedit-chav" aria-expanded=${picking} @click=${() => {
+        picking = !picking;
+        paint();
+      }}>更换头像</button>
+      ${picking ? avatarChoice(user.avatar, (avatar) => choose({ avatar })) : nothing}
+    </div>
+    <h3 class="rows-title">基本信息</h3>
+    <div class="rows">
+      <label class="row">
+        昵称<input
+          id="kx-zedit-name"
+          maxlength="20"
+          placeholder="你的名字"
+          autocomplete="nickname"
+          value=${typed.text(NAME, user.display_name)}
+          @input=${typed.keep(NAME)}
+        />
+      </label>
+      <div class="row">性别${segments('性别', GENDERS, user.gender ?? '', (gender) => choose({ gender }))}</div>
+      <label class="row">
+        行业<input
+          id="kx-zedit-occ"
+          maxlength="20"
+          placeholder="如：硬件 · 智能制造"
+          autocomplete="organization-title"
+          value=${typed.text(OCCUPATION, user.occupation)}
+          @input=${typed.keep(OCCUPATION)}
+        />
+      </label>
+    </div>
+    <h3 class="rows-title">个人简介</h3>
+    <textarea
+      id="kx-zedit-bio"
+      class="field"
+      rows="3"
+      maxlength="120"
+      placeholder="介绍一下自己…"
+      aria-label="个人简介"
+      .defaultValue=${typed.text(BIO, user.bio)}
+      @input=${typed.keep(BIO)}
+    ></textarea>
+    <h3 class="rows-title">账号与安全</h3>
+    <div class="rows">
+      ${row({ id: 'phone', title: '手机', value: `${kxMaskPhone(user.phone)} 已绑定` }, openRebindPhone)}
+      ${row({ id: 'pw', title: '登录密码', value: user.has_password ? '修改' : '设置' }, changePassword)}
+    </div>
+    <div class="profile-end">
+      <button type="button" class="button wide" data-zed="logout" @click=${() => whileBusy(logOut)}>退出登录</button>
+      <button type="button" class="button quiet wide" data-zed="del" @click=${() => whileBusy(deleteAccount)}>注销账号</button>
+    </div>`;
   };
+  const paint = () =>
+    // Text typed while the profile is being saved would be lost.
+    page.update(html`<div class="profile-fields" ?inert=${busy} aria-busy=${busy}>${fields()}</div>`, {
+      actions: html`<button type="button" class="button quiet" id="kx-zedit-save" ?disabled=${busy} @click=${save}>保存</button>`,
+    });
   paint();
   on('profile-changed', paint, page.signal);
   void refreshProfile(firstRead.signal);
