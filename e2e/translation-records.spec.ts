@@ -19,6 +19,11 @@ test('the list of talks can delete any talk, and withstands invalid data, slow r
     await page.getByRole('button', { name: '删除', exact: true }).tap();
   };
   await open();
+  // The service has deleted it already: the answer to the first attempt was lost.
+  await page.route('**/translate-sessions/a', async (route) => {
+    await route.fetch();
+    await route.fulfill({ status: 404, json: { ok: false } });
+  });
   await remove('已删录音的对话');
   await expect(page.getByText('已删录音的对话')).toHaveCount(0);
 

@@ -34,13 +34,10 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
       }}>存档</button>
       <button type="button" class="button wide od-delete" @click=${async () => {
         sheet.close();
-        try {
-          await send('DELETE', API.translateSession(session.id));
-          toast('已删除');
-          events.deleted();
-        } catch {
-          toast('删除失败，请重试');
-        }
+        // The answer to an earlier attempt may have been lost.
+        const isGone = await send('DELETE', API.translateSession(session.id)).then(() => true, ({ status }: ServiceError) => status === 404);
+        toast(isGone ? '已删除' : '删除失败，请重试');
+        if (isGone) events.deleted();
       }}>删除</button>
     </div>`,
   );
