@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { learnedOf, mergePeople } from '../local/service/recollection';
 import type { Recording } from '../src/core/records/recording';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 import { answerTo, gate, settle, watchRequests } from './timing';
 
@@ -450,6 +451,28 @@ test('a preference that was changed in another tab isn\'t set back by its open f
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(field(page)).toHaveCount(0);
   expect(preferences[0]!.statement).toBe('先看风险');
+});
+
+test('a change that is refused after its form was closed is reported', async ({ page, person, site }) => {
+  await person.open();
+  await page.waitForFunction(() => '_promptMerge' in window.__kx_app);
+  const forms = [
+    [() => void window.__kx_app._promptMerge('林晓'), '要合并到「林晓」的别名', '合并', 'aggregates/merge', '合并失败，请重试'],
+    [() => void window.__kx_app._openPreferenceAddModal(), '偏好内容', '保存', 'preferences', '保存失败：已达上限'],
+    [() => window.__kxRebindPhone(), '请输入新手机号', '更换号码', 'auth/phone/rebind', '已达上限'],
+  ] as const;
+  for (const [open, field, button, path, reason] of forms) {
+    const reply = gate();
+    const { hit } = site.service.faults.add({ path, method: 'POST', ...refusal(400, 'LIMIT', '已达上限'), until: reply.opened });
+    await page.evaluate(open);
+    await page.getByLabel(field).fill('13911112222');
+    if (path === 'auth/phone/rebind') await page.getByLabel('请输入验证码').fill('123456');
+    await page.getByRole('dialog').getByRole('button', { name: button, exact: true }).tap();
+    await hit;
+    await page.keyboard.press('Escape');
+    reply.open();
+    await expect(page.locator('#kx-toast')).toHaveText(reason);
+  }
 });
 
 test('returning from a recording leads back to the follow-up that was read last', async ({ page, person }) => {

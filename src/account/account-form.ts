@@ -1,5 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { $, icon, LAYER, openOverlay } from '../core';
+import { $, icon, LAYER, openOverlay, toast } from '../core';
 import { busyLabel, codeField, markInvalid, phoneField } from './fields';
 import { isCode, isPhone, SmsCodeButton } from './sms-code';
 import '../core/ui/screen-head.css';
@@ -32,13 +32,15 @@ const SUCCESS_MS = 700;
 /** A full-screen form that verifies a phone number with an SMS code. Replaces an open form with the same id. */
 export function showAccountForm(form: AccountForm): void {
   (document.getElementById(form.id) as (HTMLElement & { __kxClose?: () => void }) | null)?.__kxClose?.();
-  const { element, close } = openOverlay({ name: 'kx-zc-ov', layer: LAYER.account, label: form.title });
+  const { element, close, signal } = openOverlay({ name: 'kx-zc-ov', layer: LAYER.account, label: form.title });
   element.id = form.id;
   let message: { good: boolean; text: string } | undefined;
   let busy = false;
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, element)!.value;
 
   const say = (good = false, text = '', field?: string) => {
+    // The user may have closed the form before the reply.
+    if (signal.aborted && text) return toast(text);
     message = text ? { good, text } : undefined;
     paint();
     markInvalid(element, field);

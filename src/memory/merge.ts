@@ -6,6 +6,8 @@ import { typed } from '../core/ui/typed';
 
 const namesIn = (text: string) => text.split(/[,，]/).map((name) => name.trim()).filter(Boolean);
 
+const FAILED = '合并失败，请重试';
+
 /** Asks for other names of a person, and merges them. `done` runs after the merge. */
 export function askAliases(name: string, done?: () => void): void {
   const key = `aliases ${name}`;
@@ -24,6 +26,7 @@ export function askAliases(name: string, done?: () => void): void {
       toast(`改了 ${changed} 条记录`);
     } catch {
       failed = true;
+      if (sheet.signal.aborted) toast(FAILED);
       sheet.update(form(false));
     }
   };
@@ -32,7 +35,7 @@ export function askAliases(name: string, done?: () => void): void {
       <input class="field" .value=${typed.text(key)} placeholder="逗号分隔，例如：小林，林工" enterkeyhint="done" @input=${typed.keep(key)} />
     </label>
     <div class="sheet-buttons">
-      ${failed && !busy ? html`<p class="failure" role="alert">合并失败，请重试</p>` : ''}
+      ${failed && !busy ? html`<p class="failure" role="alert">${FAILED}</p>` : ''}
       <button class="button primary">${busy ? '合并中…' : '合并'}</button>
     </div>
   </form>`;

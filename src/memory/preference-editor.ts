@@ -62,7 +62,7 @@ export function openPreferenceEditor(added: () => void): void {
     paint();
     failure = await add(statement, typed.text(RATIONALE).trim());
     isSaving = false;
-    if (failure) return paint();
+    if (failure) return sheet.signal.aborted ? toast(failure) : paint();
     finish();
     toast('已添加偏好');
     added();
