@@ -582,15 +582,17 @@ test('a changed preference, follow-up or reflection whose reply comes after leav
   await expect(page.locator('.mine')).toHaveText('怕对方失望');
 });
 
-test('a promise without an id doesn\'t show the message that was drafted for another person', async ({ page, person }) => {
+test('a message about a promise that isn\'t listed is shown by itself, and with no other promise', async ({ page, person }) => {
   const reply = (data: object) => ({ json: { ok: true, data } });
   const promise = { person_name: '王总', content: '发报价', status: 'overdue' };
   await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: [promise] })));
   await page.route('**/initiatives?**', (route) => route.fulfill(reply({ initiatives: [
     { id: 'i', kind: 'follow_up_overdue_commitment', target: { person_name: '小林' }, draft_body: '小林你好' },
+    { id: 'j', kind: 'follow_up_overdue_commitment', title: '寄合同', target: { person_name: '小李', commitment_id: 'old' }, draft_body: '小李你好' },
   ] })));
   await person.open();
   await go(page, 'initiatives');
+  await expect(page.locator('.init h3')).toHaveText(['寄合同 → 小李']);
   await page.getByRole('button', { name: '王总：发报价' }).tap();
   const sheet = page.getByRole('dialog', { name: '承诺跟进' });
   await expect(sheet).toContainText('发报价');

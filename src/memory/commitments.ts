@@ -3,7 +3,7 @@ import type { Initiative } from '../assistant';
 import { icon, latest, withLoaderBar } from '../core';
 import '../core/ui/desk.css';
 import { inPieces } from '../core/lists/in-pieces';
-import { API, inForm, listOf, read } from '../net';
+import { API, asText, inForm, listOf, read } from '../net';
 import './commitments.css';
 import { openCommitment } from './commitment-sheet';
 import { dueIn, dueWords } from './due';
@@ -135,12 +135,16 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     )}</ul>`;
   };
 
-  /** `isReady`: true once the commitments have been read, or the rest of the screen should no longer wait for them. */
+  /**
+   * `isReady`: true once the commitments have been read, or the rest of the screen should no longer wait for them.
+   * `isBeyond`: true for a commitment that the read ones don't include.
+   */
   return {
     load,
     view,
     isReady: () => isReady,
     hasFailed: () => hasFailed,
+    isBeyond: (commitmentId?: string) => Boolean(commitmentId && all && !all.some(({ id }) => id === asText(commitmentId))),
     areOnTime: () => all?.every((commitment) => groupOf(commitment) !== 'overdue') ?? false,
   };
 }

@@ -62,10 +62,12 @@ export function enter(visit: Visit): void {
 
   /** Messages about overdue commitments are shown with these, not in the list below. */
   const isAnyFolded = () => all.some(({ kind, target }) => kind === OVERDUE && target?.commitment_id);
+  /** The service lists only the latest commitments: messages about older ones are in the list below. */
+  const isCard = ({ kind, target }: Initiative) => kind !== OVERDUE || ring.isBeyond(target?.commitment_id);
 
   const paint = () => {
     if (signal.aborted) return;
-    const shown = all.filter(({ kind }) => kind !== OVERDUE);
+    const shown = all.filter(isCard);
     // The list below would jump down when the commitments arrive.
     if (!ring.isReady()) return render(awaited(), view);
     keepingRowFocus(view, 'article, .promises, .promises li', () => render(
@@ -96,7 +98,7 @@ export function enter(visit: Visit): void {
     if (!isNewest() || signal.aborted) return;
     if (isRead) all = known();
     state = isRead ? 'loaded' : 'failed';
-    if (isRead) updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
+    if (isRead) updateBadge('kx-bb-init-badge', all.filter(isCard).length);
     if (isRead && all.length === 0 && !hasScanned) {
       const scanned = scan();
       paint();
