@@ -9,17 +9,16 @@ const SHOWN_MS = 1500;
 const loads = new Set<string>();
 let hideTimer = 0;
 
+const text = document.createElement('span');
+text.className = 'lcap';
+const bar = document.createElement('div');
+bar.id = 'kxLoader';
+bar.append(text);
+// From the start: the delay in its style doesn't apply to an element that has just been added.
+document.body.append(bar);
+
 function show(caption: string): void {
-  let bar = document.getElementById('kxLoader');
-  if (!bar) {
-    bar = document.createElement('div');
-    bar.id = 'kxLoader';
-    const text = document.createElement('span');
-    text.className = 'lcap';
-    bar.append(text);
-    document.body.append(bar);
-  }
-  bar.firstElementChild!.textContent = caption;
+  text.textContent = caption;
   bar.classList.add('on');
   announce(caption);
   clearTimeout(hideTimer);
@@ -28,7 +27,7 @@ function show(caption: string): void {
 
 function hide(): void {
   clearTimeout(hideTimer);
-  document.getElementById('kxLoader')?.classList.remove('on');
+  bar.classList.remove('on');
 }
 
 function done(key: string): void {
