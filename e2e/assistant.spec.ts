@@ -269,6 +269,19 @@ test('todos that are new after an answer in the chat appear when the user return
   await expect(page.locator('#od-ag-top')).toContainText('发报价', { timeout: 5000 });
 });
 
+test('an answer leads to its source and to its drafts, also where the ids of recordings are numbers', async ({ page, person }) => {
+  person.has({ id: '1', title: '周一例会' }, { id: '2', title: '客户会', summary: '谈了报价' });
+  await person.open();
+  await go(page, 'chat');
+  await page.getByRole('textbox').fill('起草邮件');
+  await page.getByRole('textbox').press('Enter');
+  await page.getByRole('button', { name: '查看待确认' }).tap();
+  await expect(page.getByRole('button', { name: /^确认发送/ })).toBeVisible();
+  await page.goBack();
+  await page.getByRole('button', { name: '《客户会》' }).tap();
+  await expect(page.getByText('谈了报价').first()).toBeVisible();
+});
+
 test('an answer that breaks off after any number of events is completed by a retry, without a second run', async ({
   page, person, site,
 }) => {

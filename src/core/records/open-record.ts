@@ -1,4 +1,4 @@
-import { loadItem, loadJson, saveItem, saveJson, ServiceError, whenUserLeaves } from '../../net';
+import { asText, loadItem, loadJson, saveItem, saveJson, ServiceError, whenUserLeaves } from '../../net';
 import { App, define } from '../app';
 import { navigateBack } from '../places/back-stack';
 import { emit, on, type AppEvents } from '../events';
@@ -140,7 +140,9 @@ async function ensureActiveRecord(): Promise<void> {
  * Shows a recording in `view` at once; the view waits for missing data. Resolves with true when the recording has been read,
  * with false when that failed or the user has navigated on.
  */
-export async function openRecord(id: string | undefined, view = 'summary'): Promise<boolean> {
+export async function openRecord(named: string | number | undefined, view = 'summary'): Promise<boolean> {
+  // Messages and the sources of answers have numbers, where the service's ids are numbers.
+  const id = asText(named);
   if (!id) return false;
   App._switchTo(view, id);
   if (!App.activeRecord) await opening?.done;
