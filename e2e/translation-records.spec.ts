@@ -79,6 +79,19 @@ test('saved texts open whole and in their own languages, and leave a text alone 
   await expect(result).toHaveText('[de] 还没翻译');
 });
 
+test('the days above saved translations change at midnight', async ({ page, person, site }) => {
+  const evening = new Date().setHours(23, 59);
+  const text = { id: 'a', kind: 'text', title: '晚安', created_at: evening - 60_000, segments: [{ src: '晚安', dst: 'Good night' }] };
+  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [text] });
+  await page.clock.install({ time: evening });
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-records'));
+  const day = page.locator('#od-rc-list h3');
+  await expect(day).toHaveText('今天');
+  await page.clock.runFor(120_000);
+  await expect(day).toHaveText('昨天');
+});
+
 const said = (...sources: string[]) => ({
   kind: 'listen',
   title: '同传 · 你好',

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, fmtWhen, icon, latest, timeOf, type IconName } from '../../core';
+import { fmtDur, fmtWhen, icon, latest, on, timeOf, type IconName } from '../../core';
 import { onReturn } from '../../core/moments/on-return';
 import { awaited, unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
@@ -54,6 +54,7 @@ export class SessionList {
       void this.saveLost();
     };
     onReturn(look, signal);
+    on('new-day', changed, signal);
     look();
   }
 
