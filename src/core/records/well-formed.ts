@@ -17,27 +17,29 @@ export function wellFormed(recording: Recording): Recording {
   inForm(recording.metadata ?? {}, { lists: ['marks'], numbers: ['eta_sec'] });
   correctMinutes(recording);
   correctMinutes(recording.metadata ?? {});
-  const { segments = [] } = recording;
-  // Segments are addressed by their index, so none may be removed.
-  segments.forEach((segment, place) => {
-    segment = segments[place] ??= { text: '' };
+  recording.segments?.forEach((entry, place, segments) => {
+    const segment = (segments[place] = objectOf(entry, 'text'));
     inForm(segment, { texts: ['text', 'speaker', 'trans', 'time'], numbers: ['start_sec', 'end_sec'] });
     segment.text ??= '';
   });
   return recording;
 }
 
+/** The service may send texts in place of segments and todos. They are addressed by their index, so none may be removed. */
+const objectOf = <Entry extends object>(entry: Entry, name: keyof Entry): Entry =>
+  typeof entry === 'object' && entry ? entry : ({ [name]: asText(entry) } as Entry);
+
 const TEXTS = ['decisions', 'people', 'topics', 'tags'] as const;
 
-/** The service may send objects in place of texts, and texts in place of todos. Todos are addressed by their index too. */
+/** The service may also send objects in place of texts. */
 function correctMinutes(minutes: Pick<Recording, (typeof TEXTS)[number] | 'todos'>): void {
   inForm(minutes, { lists: [...TEXTS, 'todos'] });
   for (const name of TEXTS) {
     if (minutes[name]?.some((entry) => !entry || typeof entry !== 'string')) minutes[name] = minutes[name].map(textIn).filter(Boolean);
   }
   minutes.todos?.forEach((entry, place, todos) => {
-    const todo: RecordTodo & { task?: string } = typeof entry === 'object' && entry ? entry : { title: asText(entry) };
-    todos[place] = inForm(todo, { texts: ['tid', 'title', 'task', 'owner', 'due'] });
+    const todo: RecordTodo & { task?: string } = (todos[place] = objectOf(entry, 'title'));
+    inForm(todo, { texts: ['tid', 'title', 'task', 'owner', 'due'] });
     todo.title ||= todo.task ?? '';
   });
 }
