@@ -98,8 +98,9 @@ export function editTranscript(record: Recording): void {
     const now = await recordings.read(id);
     const { transcript: newest } = now;
     if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === undefined) return;
-    const hasTyped = field().value !== start.text;
-    if (hasTyped || newest === before) return;
+    // A text that is being saved corrects the transcript shown before. As a correction of the newest one, it would undo that.
+    const isInUse = field().value !== start.text || saving.has(id);
+    if (isInUse || newest === before) return;
     ({ text: field().value, corrects: before } = unsaved.restore(newest));
     scrollToSentence();
   }
