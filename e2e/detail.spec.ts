@@ -6,7 +6,7 @@ import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { refusal } from './refusal';
 import { expect, test } from './site';
-import { answerTo, gate, settle } from './timing';
+import { answerTo, frames, gate, settle } from './timing';
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
@@ -103,6 +103,9 @@ test('a tap on a sentence moves playback there; the transcript follows until the
   site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
+  // A tap on a chapter shows the play bar, also on the first one.
+  await page.locator('[data-zdt-chrows] button').first().tap();
+  await expect(page.getByRole('button', { name: '播放', exact: true })).toBeVisible();
   await tab(page, '转写');
   // While paused, a tap changes the position without starting playback.
   await page.locator('[data-i="3"]').tap();
@@ -678,6 +681,22 @@ for (const [kind, metadata] of [
   });
 }
 
+test('a reader who scrolls on while the source of a sentence is being found stays there', async ({ page, person, site }) => {
+  person.has(meeting(60, { id: 'a', title: '会' }));
+  await person.open();
+  await open(page, '会');
+  const line = gate();
+  site.service.faults.add({ path: 'records/a/trace', until: line.opened });
+  await page.getByRole('button', { name: '查看原文' }).first().tap();
+  await expect(page.locator('.z-tracecard')).toBeInViewport({ ratio: 1 });
+  const map = page.locator('.kx-mindmap-svg');
+  await map.scrollIntoViewIfNeeded();
+  line.open();
+  await expect(page.locator('.z-tracecard')).toContainText('首页已经完成');
+  await frames(page, 30);
+  await expect(map).toBeInViewport({ ratio: 1 });
+});
+
 test('malformed fields of a recording are left out, and all others are shown', async ({ page, person, site }) => {
   const odd = {
     id: 'a', title: 42, summary: 7, transcript: 5,
@@ -939,7 +958,7 @@ test('an answer with a drafted mail has a button to its confirmation until the m
   await page.getByRole('button', { name: '查看待确认' }).tap();
   await expect(page.getByRole('button', { name: '确认发送：王总 · 客户会' })).toBeVisible();
   await page.getByRole('button', { name: '暂不发送' }).tap();
-  await expect(page.getByText('已撤回')).toBeVisible();
+  await expect(toast(page)).toHaveText('已撤回');
   await page.goBack();
   await expect(page.getByText('草稿已经备好')).toBeVisible();
   await expect(page.getByRole('button', { name: '查看待确认' })).toBeHidden();

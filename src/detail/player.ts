@@ -87,9 +87,9 @@ class Player {
     return this.playing?.id === id;
   }
 
-  /** True if the recording has been started or moved: its play bar is then shown on every tab. */
-  isInUse(record: Recording): boolean {
-    return this.isPlaying(record) || this.positionIn(record) > 0;
+  /** True if the recording has been started or moved, also to its beginning: its play bar is then shown on every tab. */
+  isInUse({ id }: Recording): boolean {
+    return this.record?.id === id;
   }
 
   positionIn({ id }: Recording): number {

@@ -5,6 +5,7 @@ import { API, send } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
 import { repaint } from '../shown';
+import { isInSight } from '../transcript/follow';
 import { showMoment } from '../transcript/moments';
 
 // Shows the source of a summary's sentence in the transcript. One card at a time, below the overview.
@@ -25,20 +26,27 @@ export async function trace({ id: recordId, summary }: Recording, quote: string,
   origin = mark;
   const own: Trace = { recordId, summary, state: 'looking' };
   shownTrace = own;
+  appear();
   const show = (found: Partial<Trace>) => {
     // Another sentence was tapped meanwhile, or the card closed.
     if (shownTrace !== own) return;
     Object.assign(own, found);
-    repaint();
-    $('.z-tracecard')?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+    const card = $('.z-tracecard');
+    // A reader who has scrolled on stays there.
+    if (card && isInSight(card, $('.kx-zdt-scr')!)) appear();
+    else repaint();
   };
-  show({});
   try {
     const reply = await send<{ found?: boolean; segment?: TranscriptSegment }>('POST', API.recordTrace(recordId), { quote });
     show(reply.found === true && reply.segment ? { state: 'found', segment: reply.segment } : { state: 'unknown' });
   } catch {
     show({ state: 'failed' });
   }
+}
+
+function appear(): void {
+  repaint();
+  $('.z-tracecard')?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }
 
 function close(): void {

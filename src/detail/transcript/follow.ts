@@ -43,7 +43,7 @@ export function followPlayback(body: HTMLElement): void {
 }
 
 /** `margin`: the share of the height at the bottom that doesn't count, because the next sentences would be hidden. */
-function isInSight(element: HTMLElement, body: HTMLElement, margin = 0): boolean {
+export function isInSight(element: HTMLElement, body: HTMLElement, margin = 0): boolean {
   const { top, bottom } = element.getBoundingClientRect();
   const frame = body.getBoundingClientRect();
   return bottom > frame.top && top < frame.bottom - frame.height * margin;
