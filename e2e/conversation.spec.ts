@@ -232,6 +232,21 @@ test('a correction whose translation failed can be tried again, and is saved wit
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二四']);
 });
 
+test('a conversation ends with the languages that were spoken, though others have been chosen since', async ({ page, person, site }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  const { begin, release } = await openConversation(page);
+  await begin();
+  await release();
+  await page.getByRole('button', { name: '切换语言' }).tap();
+  await page.getByRole('dialog', { name: '我说' }).getByRole('button', { name: '中文' }).tap();
+  await page.getByRole('dialog', { name: '对方说' }).getByText('Deutsch').tap();
+  await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.locator('.od-stats')).toContainText('中↔EN');
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.lang_pair)).toEqual(['zh:en']);
+});
+
 test('words that are recognized while the page is hidden are stored on the device', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);

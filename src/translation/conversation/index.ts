@@ -5,6 +5,7 @@ import { saveItem } from '../../net';
 import { injected } from '../../shell';
 import { languageOf } from '../languages';
 import { pickLanguage } from '../pickers';
+import { languagesOf } from '../sessions/session';
 import { ENDING, TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
@@ -75,8 +76,8 @@ export function enter(visit: Visit): void {
   };
 
   function end(): void {
-    const pair = `${languageOf(talkConfig.langMe).short}↔${languageOf(talkConfig.langThem).short}`;
-    void screen.end('本次对话没有内容', ({ title, turns, segments = [] }) => {
+    void screen.end('本次对话没有内容', ({ title, turns, lang_pair, segments = [] }) => {
+      const pair = languagesOf({ lang_pair }).map((code) => languageOf(code).short).join('↔');
       const last = segments.slice(-2).map(({ dir, src, dst }) => `${dir === 'me' ? '我' : '对方'}：${dst || src}`);
       return {
         title: '对话已结束',

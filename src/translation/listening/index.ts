@@ -3,6 +3,7 @@ import { fmtDur, icon, publish, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { languageOf } from '../languages';
 import { pairPill, pickLanguage } from '../pickers';
+import { languagesOf } from '../sessions/session';
 import { ENDING, TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
@@ -28,15 +29,15 @@ export function enter(visit: Visit): void {
   const newest = new NewestPill(paint);
 
   function end(): void {
-    const { listenSrc, listenDst } = talkConfig;
-    void screen.end('本次同传没有内容', ({ duration_sec, turns, segments = [] }) => {
+    void screen.end('本次同传没有内容', ({ duration_sec, turns, lang_pair, segments = [] }) => {
+      const [from, to] = languagesOf({ lang_pair });
       const { src, dst } = segments.at(-1)!;
       return {
         title: '同传已结束',
         done: '听译完成',
-        about: `${languageOf(listenSrc).nm} → ${languageOf(listenDst).nm}`,
+        about: `${languageOf(from).nm} → ${languageOf(to).nm}`,
         figures: [[fmtDur(duration_sec), '时长'], [String(turns), '字幕段']],
-        excerpt: html`<h3>最后一段 · 讲者</h3><p lang=${listenSrc}>${src}</p><p lang=${listenDst}><b>${dst}</b></p>`,
+        excerpt: html`<h3>最后一段 · 讲者</h3><p lang=${from}>${src}</p><p lang=${to}><b>${dst}</b></p>`,
       };
     });
   }
