@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { refusal } from './refusal';
 import { expect, test } from './site';
-import { gate } from './timing';
+import { frames, gate } from './timing';
 import { drag } from './touch';
 
 const HOUR = 3_600_000;
@@ -98,6 +98,23 @@ test('after opening a recording and going back, the list has the same scroll pos
   await page.getByRole('button', { name: '返回' }).first().tap();
   await expect(row(page, '会议 25')).toBeInViewport();
   await expect.poll(() => scrollTop(page)).toBe(before);
+});
+
+test('rows on the screen stay in place when a recording is added above them', async ({ page, person }) => {
+  person.has(...meetings(40).map(({ title }) => ({ title })));
+  await person.open();
+  // With each new recording, these move by two places. The fourth comes into the next block, and so becomes a new element.
+  for (let first = 10; first < 15; first++) {
+    const top = () => row(page, `会议 ${first}`).evaluate((element) => element.getBoundingClientRect().top);
+    await row(page, `会议 ${first}`).evaluate((element) => element.scrollIntoView());
+    await frames(page, 2);
+    const before = await top();
+    person.has({ title: `新会议 ${first}`, created_at: new Date(Date.now() + first).toISOString() });
+    await page.evaluate(() => window.__kxReclib.refresh());
+    await expect(row(page, `新会议 ${first}`)).toHaveCount(1);
+    await frames(page, 2);
+    expect(await top()).toBe(before);
+  }
 });
 
 test('rows are drawn before they are scrolled into sight', async ({ page, person }) => {

@@ -8,6 +8,7 @@ import { steadyTaps } from '../core/ui/steady-taps';
 import { imports } from '../imports';
 import { pending } from '../pipeline';
 import { currentNotes } from './contributions';
+import { keepingPlace } from './keeping-place';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
 import { watchEnd } from './watch-end';
@@ -115,14 +116,14 @@ function draw(): void {
   const host = $('.phone-rec-list')!;
   const { search } = state;
   // If the focused row disappears, the focus moves to the heading.
-  keepingFocus(host, () => render(
+  keepingFocus(host, () => keepingPlace(host, () => render(
     html`<div class="kx-rl-ov is-inline open">
       <div class="kx-rl-browse" ?hidden=${!!search}>${search ? noChange : browseView()}</div>
       ${search?.view() ?? nothing}
       <div class="kx-rl-sentinel"></div>
     </div>`,
     host,
-  ));
+  )));
   if (!search && firstRows) (keepSteady ??= steadyTaps(firstRows))($('.kx-rl-body', host)!, firstRows);
   // A search covers the whole screen.
   document.documentElement.classList.toggle('kx-rl-searching', !!search);

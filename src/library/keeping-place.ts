@@ -1,0 +1,25 @@
+import { $, $$ } from '../core';
+
+/** The first recording on the screen; undefined at the top of the list, where new ones are to be seen. */
+function firstInSight(list: HTMLElement): HTMLElement | undefined {
+  if (list.scrollTop <= 0) return undefined;
+  const { top } = list.getBoundingClientRect();
+  const isInSight = (element: Element) => element.getBoundingClientRect().bottom > top;
+  // By blocks, because measuring a row makes the browser lay out its whole block.
+  const block = $$('.kx-rl-rows', list).find(isInSight);
+  return block && $$('.kx-rl-row', block).find(isInSight);
+}
+
+/**
+ * Draws changes of the list while the rows on the screen stay in place. WebKit doesn't ensure that at all, other browsers only
+ * for rows that stay in their block.
+ */
+export function keepingPlace(list: HTMLElement, draw: () => void): void {
+  const row = firstInSight(list);
+  const before = row?.getBoundingClientRect().top;
+  draw();
+  const now = row && $(`.kx-rl-rows [data-id="${CSS.escape(row.dataset.id!)}"]`, list);
+  const shift = now ? now.getBoundingClientRect().top - before! : 0;
+  // Even an unchanged position would end a fling.
+  if (shift) list.scrollTop += shift;
+}
