@@ -2,6 +2,7 @@ import type { FrameLocator, Page } from '@playwright/test';
 import { speech } from '../local/service/sockets';
 import { expect, test } from './site';
 import { lengthOf, soundsOf } from './sound';
+import { gate } from './timing';
 import { giveVoice, keepSilent, speak } from './voice';
 
 test.afterEach(() => speech.calm());
@@ -69,4 +70,34 @@ test('a recording with interpretation that outlives its page goes on in the next
   ]);
   // Only while somebody speaks does this microphone deliver sound: 4.6 s in all.
   expect(await lengthOf(page, soundsOf(site.service, person.phone)[0]!)).toBeGreaterThan(4.3);
+});
+
+test('a recording whose upload the shell ends after the app was closed is listed with its minutes when the app is opened again', async ({
+  page, person, site,
+}) => {
+  await person.putInShell();
+  const start = await shellAround(page);
+  await person.open(SHELL);
+  // The shell deletes the sound after the upload: it can't be sent again.
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { uploadRecording } = shell;
+    shell.uploadRecording = (...upload) => {
+      shell.uploadRecording = async () => ({ ok: false, status: 0, body: '' });
+      return uploadRecording!(...upload);
+    };
+  });
+  const first = await start();
+  await first.getByRole('button', { name: '开始录音' }).first().tap();
+  await expect(first.locator('.phone-rectimer')).toHaveText('00:00:02');
+  const line = gate();
+  const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened }).hit;
+  await first.getByRole('button', { name: '完成' }).first().tap();
+  await sent;
+  const next = await start();
+  await expect(next.locator('.kx-rl-task')).toBeVisible();
+  line.open();
+  await expect(next.locator('.kx-rl-row')).toHaveCount(1);
+  await expect(next.locator('.kx-rl-row')).not.toContainText('处理中');
+  await expect(next.locator('.kx-rl-task')).toHaveCount(0);
 });

@@ -5,10 +5,11 @@ import { isOwn } from '../owner';
 import { rereadList } from '../reread-list';
 import type { LocalAudio } from '../types';
 import type { ToSend } from './upload-store';
-import { dropLiveText } from './native-recordings';
+import { closeNote } from './native-recordings';
 import { holds, removeSame } from './queued-uploads';
 import { longestUploadMs, sendUpload } from './send';
 import { whileSending } from './running-uploads';
+import { verdictOf } from './verdict';
 
 /** Uploads a recording and follows its record. `localAudio` is called after the upload. */
 export function deliver(item: ToSend, localAudio?: () => LocalAudio | null): Promise<Recording> {
@@ -20,7 +21,10 @@ export function deliver(item: ToSend, localAudio?: () => LocalAudio | null): Pro
       else await delivered(item, record, localAudio?.());
       return record;
     });
-    return item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent;
+    if (item.type === 'web') return sent;
+    // The shell may have deleted the sound after an upload whose reply was lost: no other try succeeds, but the list has it.
+    sent.catch((error) => verdictOf(error) === 'unreachable' && rereadList());
+    return within(longestUploadMs(item.payload), sent, 'offline upload timeout');
   });
 }
 
@@ -28,7 +32,7 @@ export function deliver(item: ToSend, localAudio?: () => LocalAudio | null): Pro
 export async function delivered(item: ToSend, record: Recording, localAudio?: LocalAudio | null): Promise<void> {
   const { userId, payload } = item;
   await removeSame(item);
-  if ('id' in payload) dropLiveText(payload.id);
+  if ('id' in payload) closeNote(payload.id);
   if (isOwn(userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft, localAudio });
   // The shell's list has changed too.
   emit('unsent-changed');

@@ -2,6 +2,7 @@ import { identified, loadJson, newKey, within } from '../../net';
 import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
 import { ownCheck, recordingOwner } from '../owner';
+import type { ToSend } from './upload-store';
 
 // The page's notes about the shell's recordings: the upload key, which prevents a double upload, the owner, the marks and the
 // live text. A note stays after the upload: a killed app may not have told the shell of it, which then lists the recording again.
@@ -11,12 +12,14 @@ interface NativeNote {
   /** Absent for a guest. */
   owner?: string;
   marks?: readonly number[];
-  /** The live captions. Absent once the service has them: the notes of many recordings would fill the storage. */
+  /** The live captions. Absent once the recording is done: the notes of many recordings would fill the storage. */
   liveText?: string;
   /** Absent while the recording runs, and when its page was killed. */
   hasEnded?: boolean;
   /** The user has stopped it instead of taking it over: only they can upload it. */
   isLeft?: true;
+  /** The service has the recording, or it was deleted. */
+  isDone?: true;
 }
 
 const KEY = 'kx_native_recordings';
@@ -50,9 +53,20 @@ export function noteNative(id: string, note: NativeNote): void {
 }
 
 /** For a recording that the service has, or that was deleted. */
-export function dropLiveText(id: string): void {
+export function closeNote(id: string): void {
   const note = nativeNote(id);
-  if (note?.liveText) noteNative(id, { ...note, liveText: undefined });
+  if (note && !note.isDone) noteNative(id, { ...note, liveText: undefined, isDone: true });
+}
+
+/** The user's recordings that the service isn't known to have, as uploads. The shell may have sent them after their page had ended. */
+export function openNotes(): Extract<ToSend, { type: 'native' }>[] {
+  const isMine = ownCheck();
+  return Object.entries(notes()).filter(([, { isDone, owner }]) => !isDone && isMine(owner)).map(([id, { clientRef, owner, liveText = '' }]) => ({
+    id: 0,
+    type: 'native',
+    userId: owner,
+    payload: { id, client_ref: clientRef, dft: liveText, title: '', duration_sec: 0 },
+  }));
 }
 
 /** Drops the oldest notes, but none of a recording that the shell still has: its owner would be unknown. */
@@ -97,7 +111,7 @@ export async function discardNative(id: string): Promise<boolean> {
   const isDeleted = await asked.then(() => injected.has('discardRecording'), () => false);
   const listed = await listAll().catch(() => undefined);
   const isGone = listed ? listed.every((one) => one.id !== id) : isDeleted;
-  if (isGone) dropLiveText(id);
+  if (isGone) closeNote(id);
   return isGone;
 }
 

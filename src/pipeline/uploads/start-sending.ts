@@ -3,8 +3,8 @@ import { deletedUser } from '../../net';
 import { listedUnder } from '../../core/records/listed-under';
 import { deleteArrived } from './delete-queued';
 import { delivered } from './deliver';
-import { discardNative, discardNativeOf } from './native-recordings';
-import { allUploads } from './upload-store';
+import { discardNative, discardNativeOf, openNotes } from './native-recordings';
+import { allUploads, type ToSend } from './upload-store';
 import { ownQueued, removeQueued } from './queued-uploads';
 import { lastScanStats, scanAutomatically } from './send-queued';
 
@@ -14,11 +14,16 @@ declare global {
   }
 }
 
-/** Removes queued recordings that the service's list already has. */
+/** Ends the wait for recordings that the service's list already has. */
 async function removeListed(): Promise<void> {
-  for (const item of await ownQueued()) {
+  await removeListedOf(await ownQueued());
+  await removeListedOf(openNotes());
+}
+
+async function removeListedOf(waiting: ToSend[]): Promise<void> {
+  for (const item of waiting) {
     const record = listedUnder(item.payload.client_ref);
-    // If the shell can't delete its copy, the item stays queued: the shell would list the recording again at the next start.
+    // If the shell can't delete its copy, the wait goes on: the shell would list the recording again at the next start.
     if (record && (item.type === 'web' || (await discardNative(item.payload.id)))) await delivered(item, record);
   }
 }

@@ -18,5 +18,5 @@ test('an upload that the end of its page has cut off is repeated with the live c
   nativePayload('one', 60, {}, { clientRef: 'key', liveText: '大家好' });
   await uploadNative('one', 60);
   expect(drafts).toEqual(['大家好']);
-  expect(nativeNote('one')).toEqual({ clientRef: 'key', hasEnded: true });
+  expect(nativeNote('one')).toEqual({ clientRef: 'key', hasEnded: true, isDone: true });
 });

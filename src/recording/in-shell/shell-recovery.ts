@@ -1,7 +1,7 @@
 import { App, emit, telemetry, toast } from '../../core';
 import { asText, loadTokens, within } from '../../net';
-import { isOwnerless, listedRecordings, messageOf, nativeNote, pending } from '../../pipeline';
-import { reasonAgainstUpload, recoverableRecordings, uploadQueue } from '../../pipeline';
+import { isOwnerless, listedRecordings, messageOf, nativeNote, openNotes, pending } from '../../pipeline';
+import { reasonAgainstUpload, recoverableRecordings, rereadList, uploadQueue } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
@@ -60,6 +60,8 @@ async function recoverSessions(): Promise<number> {
     recoverLater();
     return 0;
   }
+  // The shell may have sent an ended page's recording since the service's list was read.
+  if (openNotes().some(({ payload }) => !items.some(({ id }) => id === payload.id))) rereadList();
   for (const item of items.filter((one) => isLeft(one) && !hasRow(one))) {
     await keepUnsent(nativePayload(item.id, item.durationSec ?? 0, item), item.state !== 'ready');
   }
