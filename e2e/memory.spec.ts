@@ -122,6 +122,26 @@ test('regenerating the report and scanning for follow-ups are requested once, an
   expect(held).toHaveLength(2);
 });
 
+test('finished follow-ups don\'t interrupt a reflection that was begun in the meantime', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'insight');
+  const scan = gate();
+  site.service.faults.add({ path: 'initiatives/scan', until: scan.opened });
+  await page.getByRole('button', { name: '起草跟进' }).first().tap();
+  await page.getByRole('button', { name: '让我反思' }).first().tap();
+  const answer = page.getByLabel('你的回答');
+  await answer.fill('还在想');
+  scan.open();
+  const drafts = page.getByRole('button', { name: '已生成', includeHidden: true });
+  await expect(drafts).toBeVisible();
+  await page.waitForTimeout(700);
+  await expect(answer).toBeFocused();
+  await page.keyboard.press('Escape');
+  await drafts.tap();
+  await expect(page.getByText('待跟进的事')).toBeVisible();
+});
+
 test('after a reload, going back still leads to the person who was opened', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();

@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { icon, latest, navigateTo, toast, type Visit } from '../core';
+import { icon, isInOverlay, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
@@ -210,21 +210,28 @@ const mailTo = (subject: string, body: string) => `mailto:?subject=${encodeURICo
 
 /** Buttons that request follow-up drafts, and open them when they are ready. */
 function followUpButtons(paint: () => void, signal: AbortSignal): FollowUpButton {
-  /** The tapped button and its text. The others wait too, because all drafts come from the same scan. */
-  let tapped: { action: NextAction; text: string } | undefined;
-  const say = (action: NextAction, text?: string) => {
-    tapped = text ? { action, text } : undefined;
+  /** The tapped button. The others wait too, because all drafts come from the same scan. */
+  let tapped: { action: NextAction; isDrafted?: boolean } | undefined;
+  const change = (next?: typeof tapped) => {
+    tapped = next;
     paint();
   };
+  const open = () => navigateTo('initiatives');
   const draft = async (action: NextAction) => {
-    say(action, '正在扫描…');
+    change({ action });
     const failure = await scan();
     if (signal.aborted) return;
-    say(action, failure ? undefined : '已生成');
+    change(failure ? undefined : { action, isDrafted: true });
     if (failure) toast(failure);
-    else setTimeout(() => signal.aborted || navigateTo('initiatives'), 500);
+    // The user may have begun a reflection in the meantime. Then a second tap on the button opens the drafts.
+    else setTimeout(() => signal.aborted || isInOverlay() || open(), 500);
   };
-  return (action, label) => html`<button type="button" class="button" aria-disabled=${tapped !== undefined} @click=${() => tapped ?? draft(action)}>
-    ${tapped?.action === action ? tapped.text : label}
+  return (action, label) => html`<button
+    type="button"
+    class="button"
+    aria-disabled=${tapped !== undefined && !tapped.isDrafted}
+    @click=${() => (tapped?.isDrafted ? open() : tapped ?? draft(action))}
+  >
+    ${tapped?.action !== action ? label : tapped.isDrafted ? '已生成' : '正在扫描…'}
   </button>`;
 }
