@@ -47,3 +47,10 @@ test('a chosen language survives a refresh of the recording before the choice is
   await saveLanguage('r3');
   expect(languageOf(recordings.get('r3')!, 'minutes')).toBe('en');
 });
+
+test('without an unsaved choice, nothing waits for other changes of the recording', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  service.reset(() => new Promise(() => undefined));
+  void saveMetadata('r4', () => ({ speaker_names: {} }));
+  expect(await Promise.race([saveLanguage('r4'), new Promise((resolve) => setTimeout(resolve, 500))])).toBe(true);
+});

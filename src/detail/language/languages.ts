@@ -47,7 +47,8 @@ export function chooseLanguage({ id }: Recording, lang?: string): void {
 }
 
 /** Stores an unsaved choice. False when that failed: the choice then holds until the page is closed. */
-export const saveLanguage = (id: string): Promise<boolean> => inTurn(id, () => sendChoice(id)).then(() => true, () => false);
+export const saveLanguage = async (id: string): Promise<boolean> =>
+  !unsaved.has(id) || inTurn(id, () => sendChoice(id)).then(() => true, () => false);
 
 async function sendChoice(id: string): Promise<void> {
   // An earlier turn may have sent the last choice.
