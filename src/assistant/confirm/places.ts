@@ -32,5 +32,5 @@ export function leftPlace(recordId: string, group: ApprovalGroup, height: number
   const { subject, to } = draftOf(group.approval);
   const decision = decisionOn(recordId, idOf(group));
   const outcome = !decision || decision.isGuess ? HANDLED : OUTCOMES[decision.state];
-  return html`<p class="left" style="height: ${height}px"><b>${subject || to}</b>${outcome}</p>`;
+  return html`<p class="left" style="height: ${height}px"><b>${subject || to || group.approval.tool_name}</b>${outcome}</p>`;
 }
