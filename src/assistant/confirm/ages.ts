@@ -1,10 +1,11 @@
+import { parseTime } from '../../core';
 import { loadJson, saveJson } from '../../net';
 import type { AgentRun } from '../runs/agent-run';
 import { idOf } from './groups';
 
 const KEY = 'kx_draft_ages';
 
-/** By recording and draft: `updated_at` of the run when the draft was first read. */
+/** By recording and draft: when its run had last changed as the draft was first read, in ms. */
 interface Ages {
   [recordId: string]: { [id: string]: number | undefined } | undefined;
 }
@@ -23,7 +24,7 @@ export function withAges(recordId: string, runs: AgentRun[]): AgentRun[] {
     ...run,
     pending_approvals: run.pending_approvals?.map((approval) => {
       const id = idOf({ run, approval });
-      const drafted = (ages[id] = all[recordId]?.[id] ?? run.updated_at);
+      const drafted = (ages[id] = all[recordId]?.[id] ?? parseTime(run.updated_at)?.getTime() ?? 0);
       return { ...approval, drafted };
     }),
   }));

@@ -192,6 +192,15 @@ test('the text that the user wrote can be copied when the service deletes its ru
   expect(goneDrafts()).toEqual([]);
 });
 
+test('of two drafts of one mail, the newer one is offered, however the service writes times', async () => {
+  const written = [[9, 10], ['9', '10'], ['2026-08-05T10:00:00+08:00', '2026-08-05T03:00:00Z']];
+  for (const [index, [older, newer]] of written.entries()) {
+    runs = [mail(`older${index}`, '报价', older as number), mail(`newer${index}`, '报价', newer as number)];
+    await load('r');
+    expect(groups()).toMatchObject([{ run: { id: `newer${index}` } }]);
+  }
+});
+
 test.each([
   ['', 'r'],
   ['r', ''],

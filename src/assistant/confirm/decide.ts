@@ -34,8 +34,7 @@ export function offeredGroups(recordId: string, actions: PendingDraft[][]): Appr
 export async function readRuns(recordId: string, options?: AskOptions): Promise<AgentRun[]> {
   const readAt = Date.now();
   const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { ...options, anew: true });
-  const runs = listOf(answer.runs, { numbers: ['updated_at'], lists: ['artifacts'] })
-    .map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
+  const runs = listOf(answer.runs, { lists: ['artifacts'] }).map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
   for (const outcome of updateDecisions(recordId, runs, readAt)) reportOutcome(recordId, outcome);
   resendRefusals(recordId, waitingIn(runs));
   return withAges(recordId, runs);

@@ -9,7 +9,7 @@ export interface Approval {
   id: string;
   tool_name: string;
   risk?: RiskLevel;
-  /** When it was drafted, on the scale of `updated_at` of runs. Set by the page: a decision on one action makes its whole run newer. */
+  /** When it was drafted, in ms. Set by the page: a decision on one action makes its whole run newer. */
   drafted?: number;
   /** Arguments of the action, as the model wrote them. */
   args?: { [name: string]: unknown };
