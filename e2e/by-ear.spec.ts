@@ -1,6 +1,7 @@
 import { speech } from '../local/service/sockets';
 import { listen } from './listener';
 import { expect, test } from './site';
+import { gate } from './timing';
 import { giveVoice, speak } from './voice';
 
 // Announcements to screen readers.
@@ -113,6 +114,25 @@ test('messages are announced while a sheet is open, but a confirmation holds the
   expect((await heard()).said).toEqual(['表单之上']);
   await page.getByRole('button', { name: '取消' }).tap();
   await expect.poll(async () => (await heard()).said).toEqual(['表单之上', '问题之后']);
+});
+
+test('that something is being opened is announced only if it takes a while', async ({ page, person }) => {
+  const heard = await listen(page);
+  await person.open();
+  await page.waitForFunction(() => '__kxMountOverlay' in window);
+  const bell = page.getByRole('button', { name: /消息中心/ });
+  const opened = page.getByRole('dialog', { name: '消息中心' });
+  const arrives = gate();
+  await page.route(/assets.*js/, (route) => arrives.opened.then(() => route.continue()));
+  await bell.press('Enter');
+  await expect.poll(async () => (await heard()).said).toEqual(['正在打开']);
+  arrives.open();
+  await expect(opened).toBeVisible();
+  await page.keyboard.press('Escape');
+  await bell.press('Enter');
+  await expect(opened).toBeVisible();
+  await page.evaluate(() => window.kxWalletToast('已保存'));
+  await expect.poll(async () => (await heard()).said).toEqual(['正在打开', '已保存']);
 });
 
 test('a translation whose voice can’t be fetched is announced by the screen reader', async ({ page, person, site }) => {

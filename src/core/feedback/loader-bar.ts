@@ -6,7 +6,7 @@ import './loader-bar.css';
 const SHOWN_MS = 1500;
 
 /** Keys of the loads under way. */
-const loads = new Set<string>();
+const loads = new Set<unknown>();
 let hideTimer = 0;
 
 const text = document.createElement('span');
@@ -16,27 +16,27 @@ bar.id = 'kxLoader';
 bar.append(text);
 // From the start: the delay in its style doesn't apply to an element that has just been added.
 document.body.append(bar);
+// After the delay.
+bar.addEventListener('transitionstart', ({ propertyName }) => {
+  if (propertyName === 'opacity' && bar.matches('.on')) announce(text.textContent);
+});
 
 function show(caption: string): void {
   text.textContent = caption;
   bar.classList.add('on');
-  announce(caption);
   clearTimeout(hideTimer);
   hideTimer = window.setTimeout(hide, SHOWN_MS);
 }
 
-function hide(): void {
-  clearTimeout(hideTimer);
-  bar.classList.remove('on');
-}
+const hide = () => bar.classList.remove('on');
 
-function done(key: string): void {
+function done(key: unknown): void {
   loads.delete(key);
   if (loads.size === 0) hide();
 }
 
 export const kxLoader = {
-  start(key: string, { label = '' }: { label?: string } = {}): void {
+  start(key: unknown, { label = '' }: { label?: string } = {}): void {
     loads.add(key);
     show(label);
   },
@@ -44,15 +44,8 @@ export const kxLoader = {
   fail: done,
 };
 
-let count = 0;
-
 /** Shows the loader bar with a caption while `work` runs; brief work shows nothing. */
-export async function withLoaderBar<T>(caption: string, work: Promise<T>): Promise<T> {
-  const key = `load-${++count}`;
-  kxLoader.start(key, { label: caption });
-  try {
-    return await work;
-  } finally {
-    done(key);
-  }
+export function withLoaderBar<T>(caption: string, work: Promise<T>): Promise<T> {
+  kxLoader.start(work, { label: caption });
+  return work.finally(() => done(work));
 }
