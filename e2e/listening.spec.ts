@@ -98,6 +98,20 @@ test('a lecture without any words closes at once, also on a slow connection', as
   await expect(page.locator('#od-home-text')).toBeVisible();
 });
 
+test('without a microphone and without a network, a lecture closes at once too', async ({ page, person }) => {
+  speech.openingMs = 600_000;
+  await page.clock.install();
+  await person.open();
+  await page.evaluate(() => (navigator.mediaDevices.getUserMedia = () => Promise.reject(new Error('refused'))));
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await expect(page.getByRole('button', { name: '重试' })).toBeVisible();
+  await page.clock.runFor(20_000);
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.getByRole('button', { name: '返回' }).tap();
+  await expect(page.locator('#od-home-text')).toBeVisible();
+});
+
 test('after an outage from beginning to end, the user is told that the text follows', async ({ page, person }) => {
   Object.assign(speech, { tones: true, openingMs: 600_000 });
   await giveVoice(page);

@@ -56,7 +56,8 @@ export class Lecture implements SpokenTalk {
   }
 
   get mayHaveWords(): boolean {
-    return this.cards.length > 0 || this.live.src !== '' || this.live.dst !== '' || this.lostAt > 0;
+    const { live, interpreter: { unheard } } = this;
+    return this.cards.length > 0 || live.src !== '' || live.dst !== '' || (this.lostAt > 0 && unheard.length > 0);
   }
 
   get seconds(): number {
