@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { App, on, recordings } from '../core';
 import type { NativeImportItem } from '../shell';
-import { noteOrder } from './native-notes';
-import { newNativeTask, sync } from './shell-importer';
-import { addTask, importTasks } from './task-list';
+import { userLeaves } from '../net/user-change';
+import { recordingOwner, UNKNOWN } from '../pipeline';
+import { noteNativeImports, noteOrder } from './native-notes';
+import { claimInShell, newNativeTask, sync } from './shell-importer';
+import { addTask, importTasks, ownerlessTasks } from './task-list';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -77,6 +79,34 @@ test('an upload whose answer was lost is found in the list of recordings, not re
   await syncOnce();
   expect(importTasks().find(({ nativeId }) => nativeId === 'heard')).toMatchObject({ recId: 'made', state: 'done' });
   expect(retryImportTask).not.toHaveBeenCalled();
+});
+
+test('an import that the user claims while the line is being checked is listed once', async () => {
+  const items = ['failing', 'claimed'].map((id) => itemOf({ id, state: 'failed', errorMessage: 'timeout' }));
+  noteNativeImports(['failing'], { generateSummary: true });
+  noteNativeImports(['claimed'], { owner: UNKNOWN, generateSummary: true });
+  window.KestroNative = { listImportTasks: async () => ({ items }), retryImportTask: async () => undefined };
+  const claimed = addTask({ ...newNativeTask(items[1]!), owner: UNKNOWN, state: 'upload_failed' });
+  vi.spyOn(window, 'fetch').mockImplementationOnce(async () => {
+    await claimInShell(claimed);
+    throw new TypeError('Failed to fetch');
+  });
+  await syncOnce();
+  expect(claimed.owner).toBe(recordingOwner());
+  expect(ownerlessTasks()).toEqual([]);
+});
+
+test('a chosen file is not offered to the next user when the last one leaves while the line is being checked', async () => {
+  const items = [itemOf({ id: 'unsent', state: 'failed', errorMessage: 'timeout' }), itemOf({ id: 'private', state: 'staged' })];
+  noteNativeImports(['unsent', 'private'], { generateSummary: true });
+  window.KestroNative = { listImportTasks: async () => ({ items }) };
+  const check = vi.spyOn(window, 'fetch').mockReturnValueOnce(new Promise(() => undefined));
+  const offer = vi.fn();
+  const round = sync(offer).catch(() => undefined);
+  await vi.waitFor(() => expect(check).toHaveBeenCalled());
+  userLeaves();
+  await round;
+  expect(offer).not.toHaveBeenCalled();
 });
 
 test('an import of a deleted recording stays hidden while the shell still lists it', async () => {

@@ -1,6 +1,7 @@
 import { recordings } from '../core';
 import { listedUnder } from '../core/records/listed-under';
 import { apiBase, deletedUser, identified, KestroAuth, ServiceError, within } from '../net';
+import { whileUserStays } from '../net/user-change';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
 import { isDueAgain } from './due-again';
@@ -132,6 +133,8 @@ export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
 export async function sync(onStaged: (files: StagedFile[]) => void): Promise<void> {
   const items = await listedImports();
   const notes = await noteListed(items);
+  // At once, because the user may claim an import during the waits below: it would be listed a second time.
+  showOwnerless(items.filter(({ id }) => notes[id]?.owner === UNKNOWN));
   // The list may have thousands of items: no storage access and no search per item.
   const isMine = ownCheck();
   // The shell may still list imports of records that the user has just deleted.
@@ -141,14 +144,13 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const isOver = ({ id, state }: Item) => state === 'done' && known.get(id)?.state === 'done';
   // The shell reports the same failure for a refusal and for an unreachable service.
   const hasFailed = own.some((item) => isUnsent(item) && known.get(item.id)?.state !== 'upload_failed');
-  const counts = hasFailed && (await isServiceReachable());
+  const counts = hasFailed && (await whileUserStays(isServiceReachable()));
   let created = false;
   for (const item of own.filter((one) => one.state !== 'staged' && !isOver(one))) {
     const task = known.get(item.id) ?? byRecord.get(item.recordId);
     created = applyItem(item, task, notes[item.id], counts) || created;
   }
   if (created) rereadList();
-  showOwnerless(items.filter(({ id }) => notes[id]?.owner === UNKNOWN));
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();
