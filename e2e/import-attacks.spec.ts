@@ -591,6 +591,8 @@ test.describe('inside the shell', () => {
     await send(page);
     await page.evaluate(() => window.KestroAuth.logout());
     await loseStorage(page);
+    // It would sign in another user.
+    site.service.faults.add({ path: 'auth/onekey', method: 'POST', ...refusal(401, 'UNAUTHORIZED', '请用验证码登录') });
     await page.goto('/odalen/app/?embed=android');
     await signIn(page, person.phone);
     await page.reload();
