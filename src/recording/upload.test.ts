@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { define } from '../core';
 import { clearTokens, saveTokens } from '../net/session/tokens';
 import { uploadQueue, type NativeUploadPayload } from '../pipeline';
 import { upload } from './upload';
@@ -12,6 +13,7 @@ const answer = (status: number, code: string, message: string) => {
 };
 
 beforeEach(() => {
+  define({ loadList: async () => undefined });
   saveTokens({ access: 'token' });
   window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
 });
