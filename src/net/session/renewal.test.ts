@@ -109,19 +109,25 @@ test('a sign-in whose reply breaks off fails, so that it can be repeated', async
 test('an early refresh whose reply is lost is repeated before the service takes its token for a stolen one', async () => {
   vi.useFakeTimers();
   hold(session('old', 100));
+  const started = Date.now();
   let isLost = true;
   service.answer = ({ url }) => {
     if (!url.endsWith('auth/refresh')) return Response.json({ ok: true });
     if (isLost) throw new TypeError('Failed to fetch');
     return Response.json(session('new', 3600));
   };
+  /** In steps too: the browser's locks take real time. */
+  const untilAsked = (times: number) => vi.waitFor(async () => {
+    await silence(1);
+    expect(service.to('auth/refresh').map(({ body }) => body)).toEqual(Array(times).fill({ refresh_token: 'old-refresh' }));
+  });
   await Promise.all([patchedFetch(path), patchedFetch(`${path}/1`)]);
-  await silence(8);
+  await untilAsked(2);
   isLost = false;
-  await silence(22);
+  await untilAsked(3);
+  expect(Date.now() - started).toBeLessThan(60_000);
   vi.useRealTimers();
-  expect(loadTokens().access).toBe('new-access');
-  expect(service.to('auth/refresh').map(({ body }) => body)).toEqual(Array(3).fill({ refresh_token: 'old-refresh' }));
+  await vi.waitFor(() => expect(loadTokens().access).toBe('new-access'));
 });
 
 test('a late reply to a token refresh doesn’t undo a logout', async () => {
