@@ -118,6 +118,8 @@ test('messages are announced while a sheet is open, but a confirmation holds the
 
 test('that something is being opened is announced only if it takes a while', async ({ page, person }) => {
   const heard = await listen(page);
+  // The unread messages are announced too, at any moment.
+  const openings = async () => (await heard()).said.filter((text) => text !== '1 条未读');
   await person.open();
   await page.waitForFunction(() => '__kxMountOverlay' in window);
   const bell = page.getByRole('button', { name: /消息中心/ });
@@ -125,14 +127,14 @@ test('that something is being opened is announced only if it takes a while', asy
   const arrives = gate();
   await page.route(/assets.*js/, (route) => arrives.opened.then(() => route.continue()));
   await bell.press('Enter');
-  await expect.poll(async () => (await heard()).said).toEqual(['正在打开']);
+  await expect.poll(openings).toEqual(['正在打开']);
   arrives.open();
   await expect(opened).toBeVisible();
   await page.keyboard.press('Escape');
   await bell.press('Enter');
   await expect(opened).toBeVisible();
   await page.evaluate(() => window.kxWalletToast('已保存'));
-  await expect.poll(async () => (await heard()).said).toEqual(['正在打开', '已保存']);
+  await expect.poll(openings).toEqual(['正在打开', '已保存']);
 });
 
 test('a translation whose voice can’t be fetched is announced by the screen reader', async ({ page, person, site }) => {
