@@ -56,8 +56,11 @@ export function firstTodos(todos: Todo[], most: number): Todo[] {
 /** The people whom open todos or follow-ups name, or else those met most often, in one line. */
 export function peopleLine(about: Briefing, todos: Todo[]): string {
   const matters = [...todos.filter(isOpenTodo), ...about.inits].map((item) => ({ owner: item.owner, text: fullTextOf(item) }));
+  // One long text is searched much faster than thousands of short ones.
+  const everything = matters.map(({ owner, text }) => `${owner} ${text}`).join('\n');
   const busy: string[] = [];
   for (const { name } of about.people) {
+    if (!everything.includes(name)) continue;
     const count = matters.filter(({ owner, text }) => owner === name || text.includes(name)).length;
     if (count) busy.push(`${name} ${count} 件进行中`);
     if (busy.length === 3) break;
