@@ -72,12 +72,26 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
   };
   // With redraws, as when a recording changes.
   const list = await mostWork(true);
-  report(`most work for one of ${FRAMES} frames among ${RECORDINGS} recordings`, list, 16, ' ms');
-  // A static copy of the rows gives the cost of scrolling on this machine.
+  // The same texts in plain paragraphs give the cost of scrolling on this machine.
   await page.evaluate(() => {
-    const rows = document.querySelector('.phone-rec-list')!;
-    rows.replaceWith(rows.cloneNode(true));
+    const plain = Array.from(document.querySelectorAll('.kx-rl-rows'), (rows) => {
+      const block = document.createElement('div');
+      block.style.cssText = `content-visibility: auto; contain-intrinsic-height: auto ${66 * rows.childElementCount}px`;
+      block.append(...Array.from(rows.children, ({ textContent }) => {
+        const row = document.createElement('p');
+        row.style.cssText = 'height: 66px; margin: 0';
+        row.textContent = textContent;
+        return row;
+      }));
+      return block;
+    });
+    const host = document.querySelector('.phone-rec-list')!;
+    // The app doesn't draw into a copy.
+    const copy = host.cloneNode(true) as Element;
+    copy.querySelector('.kx-rl-browse')!.replaceChildren(...plain);
+    host.replaceWith(copy);
   });
-  const copy = await mostWork(false);
-  console.log(`\n${copy.toFixed(2)} ms in a static copy: ${(list / copy).toFixed(2)} times as much`);
+  const plain = await mostWork(false);
+  console.log(`\n${list.toFixed(1)} ms on a phone four times slower, ${plain.toFixed(1)} ms for plain paragraphs`);
+  report(`most work for one of ${FRAMES} frames among ${RECORDINGS} recordings, against plain paragraphs`, list / plain, 2.5);
 });
