@@ -2,11 +2,13 @@ import { $, $$ } from '../core';
 
 /** The first recording on the screen; undefined at the top of the list, where new ones are to be seen. */
 function firstInSight(list: HTMLElement): HTMLElement | undefined {
-  if (list.scrollTop <= 0) return undefined;
+  const blocks = $$('.kx-rl-rows', list);
+  // Without rows, nothing may be measured: that would delay the first ones.
+  if (blocks.length === 0 || list.scrollTop <= 0) return undefined;
   const { top } = list.getBoundingClientRect();
   const isInSight = (element: Element) => element.getBoundingClientRect().bottom > top;
   // By blocks, because measuring a row makes the browser lay out its whole block.
-  const block = $$('.kx-rl-rows', list).find(isInSight);
+  const block = blocks.find(isInSight);
   return block && $$('.kx-rl-row', block).find(isInSight);
 }
 
