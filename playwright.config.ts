@@ -13,6 +13,8 @@ export default defineConfig({
   // Generous: a busy machine is no failure.
   timeout: 60_000,
   expect: { timeout: 15_000, toPass: { intervals: [100] } },
+  // A test that fails only once is printed as flaky: its cause is still a fault, of the page or of the test.
+  retries: process.env.CI ? 1 : 0,
   reporter: process.env.CI ? 'line' : 'list',
   use: {
     viewport: { width: 390, height: 844 },

@@ -75,6 +75,8 @@ test('imports interrupted by the end of the session continue after the next sign
 /** Keeps the database of the imported files busy: other writes have to wait. */
 const keepDiskBusy = (page: Page, ms: number) => page.evaluate((length) => new Promise<void>((begun) => {
   const opening = indexedDB.open('kx_import_files');
+  // On a slow machine, the app hasn't created the database yet.
+  opening.onupgradeneeded = () => opening.result.createObjectStore('files', { keyPath: 'tid' });
   opening.onsuccess = () => {
     const files = opening.result.transaction('files', 'readwrite').objectStore('files');
     const end = Date.now() + length;
