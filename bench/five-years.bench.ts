@@ -36,28 +36,23 @@ interface TraceEvent {
   name: string;
   pid: number;
   tid: number;
-  args: { name?: string };
-  /** In microseconds. */
-  ts: number;
-  dur?: number;
+  args: { name?: string; src_file?: string };
   /** Processor time in microseconds, which doesn't include other programs. */
   tdur?: number;
 }
 
-/** The browser reduces its memory in a task of its own once a page has been idle for a while: nobody waits for it. */
-const IDLE_CLEANING = 'V8.GCFinalizeMCReduceMemory';
+/** Where the browser's tasks that clean its memory come from. They run when they like, often long after what was measured. */
+const CLEANING = 'v8/src/heap/';
 
 /** Processor time of each task on the page's main thread, in ms. */
 async function tasksFor(browser: Browser, page: Page, something: () => Promise<unknown>): Promise<number[]> {
-  await browser.startTracing(page, { categories: ['toplevel', 'v8'] });
+  await browser.startTracing(page, { categories: ['toplevel'] });
   await something();
   const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] };
   const threads = traceEvents.filter(({ args }) => args.name === 'CrRendererMain');
   const isMain = ({ pid, tid }: TraceEvent) => threads.some((thread) => thread.pid === pid && thread.tid === tid);
-  const events = traceEvents.filter(isMain);
-  const cleanings = events.filter(({ name }) => name === IDLE_CLEANING);
-  return events
-    .filter(({ name, ts, dur = 0 }) => name.endsWith('RunTask') && !cleanings.some((cleaning) => cleaning.ts >= ts && cleaning.ts < ts + dur))
+  return traceEvents
+    .filter((event) => isMain(event) && event.name.endsWith('RunTask') && !event.args.src_file?.startsWith(CLEANING))
     .map(({ tdur = 0 }) => tdur / 1000);
 }
 
