@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { noteNative } from '../../pipeline';
+import { noteNative, openNotes } from '../../pipeline';
 import { NativeCapture } from './native-capture';
 
 const { KestroNative } = window;
@@ -13,4 +13,20 @@ test('a recording that runs although its start has failed isn’t mistaken for a
     listRecoverable: async () => ({ items: [{ id: 'older', state: 'recording' }, { id: 'new', state: 'recording' }] }),
   };
   expect((await NativeCapture.open()).nativeId).toBe('new');
+});
+
+test.each(['cancelRecording', 'stopRecording'] as const)('a cancelled recording is deleted, and nothing waits for it: %s', async (operation) => {
+  const kept = new Set(['dropped']);
+  noteNative('dropped', { clientRef: 'dropped' });
+  window.KestroNative = {
+    startRecording: async () => ({ id: 'dropped' }),
+    [operation]: async () => operation === 'cancelRecording' && kept.clear(),
+    async discardRecording(id) {
+      if (!kept.delete(id)) throw new Error('unknown');
+    },
+    listRecoverable: async () => ({ items: [...kept].map((id) => ({ id, state: 'ready' })) }),
+  };
+  await (await NativeCapture.open()).discard();
+  expect([...kept]).toEqual([]);
+  expect(openNotes().map(({ payload }) => payload.id)).not.toContain('dropped');
 });

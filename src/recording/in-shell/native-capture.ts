@@ -1,6 +1,6 @@
 import { App } from '../../core';
 import { asText, within } from '../../net';
-import { nativeNote, recoverableRecordings } from '../../pipeline';
+import { discardNative, nativeNote, recoverableRecordings } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import type { Capture } from '../capture';
 import { reportedState } from '../recorder-state';
@@ -94,5 +94,7 @@ export class NativeCapture implements Capture {
   async discard(): Promise<void> {
     const ending = injected.ask(injected.has('cancelRecording') ? 'cancelRecording' : 'stopRecording');
     unlessRefused(await within<unknown>(ANSWER_MS, ending));
+    // A shell that can only end it still has the sound: the next start would upload it.
+    if (this.nativeId) await discardNative(this.nativeId);
   }
 }
