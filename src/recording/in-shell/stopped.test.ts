@@ -304,6 +304,16 @@ test('a recording that the shell names again at the end of another keeps its upl
   expect(nativeNote('rest')!.clientRef).toBe(key);
 });
 
+test('when the shell goes on under another id, and the page is killed, the rest still belongs to the same user', async () => {
+  noteNative('begun', { clientRef: 'key', owner: 'another' });
+  window.KestroNative = {
+    getRecordingStatus: async () => ({ recording: true, paused: false }),
+    listRecoverable: async () => ({ items: [{ id: 'begun', state: 'interrupted' }, { id: 'rest', state: 'recording' }] }),
+  };
+  const rest = await strayRecording();
+  expect(rest).toMatchObject({ capture: { nativeId: 'rest' }, owner: 'another', clientRef: expect.not.stringMatching('key') });
+});
+
 const SHORT_REPORTS: [number, string[]][] = [[0, ['one']], [600, []]];
 
 test.each(SHORT_REPORTS)('a silent report about a recording of %i seconds deletes only a mis-tap', async (seconds, expected) => {

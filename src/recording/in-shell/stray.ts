@@ -31,7 +31,10 @@ export async function strayRecording(): Promise<RecordingSession | null | undefi
   const id = await strayId();
   // This page may have started a recording meanwhile.
   if (isRecorderBusy()) return null;
-  const { clientRef, owner, marks = [], liveText = '' } = nativeNote(id) ?? { clientRef: newKey(), owner: UNKNOWN };
+  const note = nativeNote(id);
+  const { clientRef, marks = [], liveText = '' } = note ?? { clientRef: newKey() };
+  // Without a note of its own, it continues the last one: the shell may have gone on under another id.
+  const { owner } = note ?? nativeNote(unendedNative()) ?? { owner: UNKNOWN };
   const session = new RecordingSession(new NativeCapture(id), clientRef, owner, [...marks]);
   session.liveText = liveText;
   session.setClock(seconds);
