@@ -5,5 +5,7 @@ export default defineConfig({
   testMatch: '*.smoke.ts',
   timeout: 90_000,
   expect: { timeout: 20_000 },
+  // As in the other page tests.
+  retries: process.env.CI ? 1 : 0,
   reporter: 'line',
 });
