@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { downloadFile } from './save-file';
+import { downloadFile, saveFile } from './save-file';
 
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  delete window.Capacitor;
 });
 
 test('a file can still be read when the user takes a while to allow its download', async () => {
@@ -15,4 +16,14 @@ test('a file can still be read when the user takes a while to allow its download
   downloadFile(new Blob(['minutes']), 'minutes.md');
   vi.advanceTimersByTime(30_000);
   expect(await (await fetch(address)).text()).toBe('minutes');
+});
+
+test('a shell that never answers counts as a failure, so that the user can try again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const write = vi.fn(() => new Promise<never>(() => undefined));
+  window.Capacitor = { Plugins: { KestroNative: { saveFile: write } } };
+  const saved = saveFile(new Blob(['minutes']), 'minutes.md').then(() => 'saved', () => 'failed');
+  await vi.waitFor(() => expect(write).toHaveBeenCalled());
+  vi.advanceTimersByTime(5 * 60_000);
+  expect(await saved).toBe('failed');
 });

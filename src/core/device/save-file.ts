@@ -1,4 +1,8 @@
+import { within } from '../../net';
 import { plugin } from '../../shell';
+
+/** The longest time that a shell may take for a file of hundreds of MB. Some never answer. */
+const SAVE_MS = 2 * 60_000;
 
 /**
  * Saves a file on the user's device. Web views ignore download links, so the shell writes the file to the phone's downloads
@@ -7,7 +11,8 @@ import { plugin } from '../../shell';
 export async function saveFile(content: Blob, filename: string): Promise<{ path?: string }> {
   const shell = plugin('KestroNative');
   if (shell.has('saveFile')) {
-    return (await shell.ask('saveFile', { base64: await base64Of(content), filename, mime: content.type.split(';')[0]! })) ?? {};
+    const file = { base64: await base64Of(content), filename, mime: content.type.split(';')[0]! };
+    return (await within(SAVE_MS, shell.ask('saveFile', file), '手机没有确认文件已保存')) ?? {};
   }
   downloadFile(content, filename);
   return {};
