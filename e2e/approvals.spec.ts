@@ -523,6 +523,12 @@ test('after a mail is sent, nothing moves: who goes on tapping sends no other ma
   await expect(page.getByRole('button', { name: '再起草一遍' })).toBeVisible();
   expect(workOf(account).sent.map(({ subject }) => subject)).toEqual([...subjects, '发票']);
   expect(workOf(account).runs).toHaveLength(4);
+  // After all are refused at once, no finger is on a card: the screen shows that nothing waits.
+  for (const subject of subjects) drafted(account, 'a', `新${subject}`);
+  await page.reload();
+  await page.getByRole('button', { name: '全部拒绝' }).tap();
+  await page.getByRole('dialog').getByRole('button', { name: '全部拒绝' }).tap();
+  await expect(page.getByRole('button', { name: '再起草一遍' })).toBeInViewport();
 });
 
 test('a double tap that puts away the text of an expired mail does not put away the next one', async ({ page, person, site }) => {

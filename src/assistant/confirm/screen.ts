@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
+import { $, App, emit, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { copyText } from '../../core/device/copy-text';
 import type { Decision } from '../../core/drafts/decision';
@@ -26,15 +26,17 @@ import { contentOf, idOf, type ApprovalGroup } from './groups';
 import { leftPlace, placesAfter, type Place } from './places';
 import { decline, draftBehind, EDIT_IS_LOST, isEdited, draftText } from './text';
 
+let places: Place[] = [];
+
 /** The drafts of the open recording that wait for the user's decision. */
 export function enter({ view, signal }: Visit): void {
   const keepSteady = steadyTaps();
-  let places: Place[] = [];
+  places = [];
   const paint = () => {
     if (signal.aborted) return;
     const cards = view.querySelectorAll<HTMLElement>('.phone-confirm-card > :is(article, .left)');
     places = placesAfter(places, groups(), (place) => cards[place]?.offsetHeight);
-    keepingRowFocus(view, 'article', () => render(screen(App.activeRecord, places), view));
+    keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
     keepSteady($('.phone-confirm-card', view)!, listedDrafts());
   };
   on('approvals-changed', paint, signal);
@@ -53,14 +55,14 @@ export function listedDrafts(): string {
   return [...drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)), ...goneDrafts().map(({ id }) => id)].join();
 }
 
-function screen(record: Recording | null, places: Place[]): TemplateResult {
+function screen(record: Recording | null): TemplateResult {
   // The list has the title before the recording itself is loaded.
   const { title } = recordings.get(App.activeId ?? '') ?? {};
   return html`<div class="confirm-head"><h2>重要操作 · 需确认</h2>${title ? html`<p>来自 ${title}</p>` : nothing}</div>
-    <div class="phone-confirm-card">${record ? card(record, places) : comingRecord('请先选一条录音')}</div>`;
+    <div class="phone-confirm-card">${record ? card(record) : comingRecord('请先选一条录音')}</div>`;
 }
 
-function card(record: Recording, places: Place[]): TemplateResult {
+function card(record: Recording): TemplateResult {
   const { recordId, state, problem } = shown;
   const steps = drafting.get(record.id);
   if (steps !== undefined) return draftingState(steps);
@@ -113,12 +115,18 @@ function nothingWaits(record: Recording): TemplateResult {
 
 function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
   const duplicates = waiting.reduce((sum, group) => sum + group.duplicates.length, 0);
+  const refuse = async () => {
+    await refuseAll(shown.recordId, waiting);
+    // No finger is on a card that could move: without the places, the user sees at once that nothing waits.
+    places = [];
+    emit('approvals-changed');
+  };
   const ask = () => kxConfirmDialog({
     title: `拒绝 ${waiting.length} 个待确认${duplicates ? `（另有 ${duplicates} 份重复草稿将自动拒绝）` : ''}？`,
     body: waiting.some((group) => isEdited(idOf(group))) ? EDIT_IS_LOST : undefined,
     okLabel: '全部拒绝',
     danger: true,
-    onOk: () => void refuseAll(shown.recordId, waiting),
+    onOk: () => void refuse(),
   });
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span>
     ${waiting.length > 1 ? html`<button type="button" @click=${ask}>全部拒绝</button>` : nothing}</div>`;
