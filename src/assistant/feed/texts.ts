@@ -34,7 +34,9 @@ export function runTitle({ people }: People, { record_title = '' }: RunSummary):
   const title = record_title.trim();
   const person = namedIn(people, title);
   if (!person) return title ? `回复：${title}` : '回复起草 · AI 草稿';
-  const theme = title.replace(person, '').replace(/^[\s·:：\-–]+|[\s·:：\-–]+$/g, '');
+  // Without the name, "与王总的沟通会" would make no sense.
+  const isInside = !title.startsWith(person) && !title.endsWith(person);
+  const theme = isInside ? title : title.replace(person, '').replace(/^[\s·:：\-–的]+|[\s·:：\-–]+$/g, '');
   return `回复 ${person}：${theme || 'AI 草稿'}`;
 }
 
