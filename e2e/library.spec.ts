@@ -82,7 +82,7 @@ test('a swipe uncovers a row’s button, a scroll moves the list, a pull refresh
   await expect(minutes(page)).toBeVisible();
 });
 
-test('after opening a recording and going back, the list has the same scroll position', async ({ page, person }) => {
+test('after opening a recording and going back, its row is where it was, also below new recordings', async ({ page, person }) => {
   // All on the same day, because each day has a first row.
   person.has(...meetings(30).map(({ title }) => ({ title })));
   await person.open();
@@ -98,6 +98,19 @@ test('after opening a recording and going back, the list has the same scroll pos
   await page.getByRole('button', { name: '返回' }).first().tap();
   await expect(row(page, '会议 25')).toBeInViewport();
   await expect.poll(() => scrollTop(page)).toBe(before);
+
+  // As on iPhones, whose browser doesn't keep rows in place by itself.
+  await page.addStyleTag({ content: '.phone-rec-list { overflow-anchor: none }' });
+  const top = () => row(page, '会议 10').evaluate((element) => element.getBoundingClientRect().top);
+  await row(page, '会议 10').evaluate((element) => element.scrollIntoView({ block: 'center' }));
+  const place = await top();
+  await row(page, '会议 10').tap();
+  await expect(minutes(page)).toBeVisible();
+  person.has({ title: '新会议' });
+  await page.evaluate(() => window.__kxReclib.refresh());
+  await page.getByRole('button', { name: '返回' }).first().tap();
+  await expect(row(page, '新会议')).toHaveCount(1);
+  await expect.poll(top).toBe(place);
 });
 
 test('rows on the screen stay in place when a recording is added above them', async ({ page, person }) => {

@@ -2,6 +2,7 @@ import { $, activeView, afterPaint, App, define, isListFresh, navigateTo, on, pu
 import { whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, refresh, takeTasks, update } from './list-screen';
+import { placeOf } from './keeping-place';
 import { listNew, refreshRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './contributions';
 import { tapOnce } from './tap-once';
@@ -63,20 +64,15 @@ function renderRecList(): void {
   void afterPaint().then(() => readTasks(true));
 }
 
-/** The scroll position in which the list is shown when it is entered again. */
-let scrollTop: number | undefined;
+const host = () => $('.phone-rec-list')!;
 
-/** Waits until all `view-entered` listeners have run: only then has the list its previous height. */
-function restoreScroll(): void {
-  const top = scrollTop;
-  scrollTop = undefined;
-  if (top !== undefined) queueMicrotask(() => ($('.phone-rec-list')!.scrollTop = top));
-}
+/** Scrolls the list to the place in which it is shown when it is entered again. */
+let restorePlace: (() => void) | undefined;
 
 /** Shows the list from its beginning when it is entered next: the user looks for the new row there. */
 function wantNewest(): void {
   currentSearch()?.close();
-  scrollTop = 0;
+  restorePlace = () => (host().scrollTop = 0);
 }
 
 function onClick(event: MouseEvent): void {
@@ -90,13 +86,10 @@ function onClick(event: MouseEvent): void {
     );
     return;
   }
-  row.classList.add('opening');
-  scrollTop = $('.phone-rec-list')!.scrollTop;
+  // At the top of the list, new recordings are to be seen.
+  restorePlace = host().scrollTop > 0 ? placeOf(row, host()) : undefined;
   // A recording whose minutes are still being made opens on its progress.
-  void pending.open(row.dataset.id!).finally(() => {
-    row.classList.remove('opening');
-    if (activeView() === 'rec') scrollTop = undefined;
-  });
+  void pending.open(row.dataset.id!);
 }
 
 export function installLibrary(): void {
@@ -123,7 +116,9 @@ export function installLibrary(): void {
     if (view !== 'rec') return;
     catchUp();
     void readTasks(true);
-    restoreScroll();
+    // After all `view-entered` listeners: only then has the list its previous height.
+    if (restorePlace) queueMicrotask(restorePlace);
+    restorePlace = undefined;
     if (previous !== 'rec') void currentSearch()?.refresh();
   });
   // After a return to the page, the list may be outdated, and another tab may have sent or deleted local recordings.

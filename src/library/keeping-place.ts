@@ -12,16 +12,25 @@ function firstInSight(list: HTMLElement): HTMLElement | undefined {
   return block && $$('.kx-rl-row', block).find(isInSight);
 }
 
+/** Notes where a row is on the screen. The returned function scrolls the list until the row is there again. */
+export function placeOf(row: HTMLElement, list: HTMLElement): () => void {
+  const before = row.getBoundingClientRect().top;
+  return () => {
+    // The row may be a new element by now. Behind search results, the same recording is hidden.
+    const now = $(`.kx-rl-ov > :not([hidden]) [data-id="${CSS.escape(row.dataset.id!)}"]`, list);
+    const shift = now ? now.getBoundingClientRect().top - before : 0;
+    // Even an unchanged position would end a fling.
+    if (shift) list.scrollTop += shift;
+  };
+}
+
 /**
  * Draws changes of the list while the rows on the screen stay in place. WebKit doesn't ensure that at all, other browsers only
  * for rows that stay in their block.
  */
 export function keepingPlace(list: HTMLElement, draw: () => void): void {
   const row = firstInSight(list);
-  const before = row?.getBoundingClientRect().top;
+  const restore = row && placeOf(row, list);
   draw();
-  const now = row && $(`.kx-rl-rows [data-id="${CSS.escape(row.dataset.id!)}"]`, list);
-  const shift = now ? now.getBoundingClientRect().top - before! : 0;
-  // Even an unchanged position would end a fling.
-  if (shift) list.scrollTop += shift;
+  restore?.();
 }
