@@ -1,3 +1,4 @@
+import { openDB } from 'idb';
 import { beforeEach, expect, test } from 'vitest';
 import type { InjectedBridge } from '../shell';
 import { noteListed, noteNativeImports, noteOrder } from './native-notes';
@@ -39,4 +40,16 @@ test('an import that is missing in one list keeps its owner', async () => {
   await noteListed([]);
   await noteListed(listed('other'));
   expect(await noteListed(listed('one', 'other'))).toMatchObject({ one: note });
+});
+
+test('an import keeps its owner when the app is killed before the browser has written the note to the disk', async () => {
+  const note = { owner: 'ann', generateSummary: false };
+  noteNativeImports(['killed'], note);
+  const copies = await openDB('kx_own', 1, { upgrade: (db) => void db.createObjectStore('texts') });
+  await expect.poll(() => copies.get('texts', 'kx_native_imports') as Promise<unknown>).toContain('killed');
+  copies.close();
+  localStorage.clear();
+  const name: string = '../net/own-copy.ts?next start';
+  await ((await import(/* @vite-ignore */ name)) as typeof import('../net/own-copy')).ownIsBack();
+  expect(await noteListed(listed('killed'))).toMatchObject({ killed: note });
 });

@@ -1,4 +1,5 @@
-import { asText, loadItem, loadJson, saveJson, within } from '../net';
+import { asText, loadItem, loadJson, within } from '../net';
+import { saveWithCopy } from '../net/own';
 import { recordingOwner, UNKNOWN } from '../pipeline';
 import { injected, type NativeImportItem } from '../shell';
 
@@ -33,8 +34,10 @@ function storedNotes(): Notes {
   return parsed.notes;
 }
 
+const store = (all: Notes) => saveWithCopy(KEY, JSON.stringify(all));
+
 export function noteNativeImports(names: string[], note: NativeImportNote): void {
-  saveJson(KEY, { ...storedNotes(), ...Object.fromEntries(names.map((name) => [name, note])) });
+  store({ ...storedNotes(), ...Object.fromEntries(names.map((name) => [name, note])) });
 }
 
 /** Notes the present user as the owner of the next imports. Has to run before the shell is asked. `files` are names on the card. */
@@ -70,6 +73,6 @@ export async function noteListed(items: Listed[]): Promise<Notes> {
   for (const item of added) {
     known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner: UNKNOWN, generateSummary: true };
   }
-  saveJson(KEY, known);
+  store(known);
   return known;
 }

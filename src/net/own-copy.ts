@@ -16,7 +16,7 @@ const open = databaseOf<Schema>('kx_own', (db) => void db.createObjectStore('tex
 const COPIES = 'kx_own_copies';
 
 /** Beginnings of the copied keys: entries of `own`, and those that name their user themselves. */
-const COPIED = ['of ', 'kx_profile_x_', 'od_talk_unsaved', 'kx_native_recordings'];
+const COPIED = ['of ', 'kx_profile_x_', 'od_talk_unsaved', 'kx_native_'];
 const isCopied = (key: string) => COPIED.some((beginning) => key.startsWith(beginning));
 
 /** Keys that still have to be copied. */
