@@ -106,9 +106,12 @@ test('a sign-in whose reply breaks off fails, so that it can be repeated', async
   vi.useRealTimers();
 });
 
-test('an early refresh whose reply is lost is repeated before the service takes its token for a stolen one', async () => {
+test.each([
+  ['an early refresh', 100],
+  ['a refresh that requests wait for,', 5],
+])('%s whose reply is lost is repeated before the service takes its token for a stolen one', async (_, seconds) => {
   vi.useFakeTimers();
-  hold(session('old', 100));
+  hold(session('old', seconds));
   const started = Date.now();
   let isLost = true;
   service.answer = ({ url }) => {
@@ -121,7 +124,7 @@ test('an early refresh whose reply is lost is repeated before the service takes 
     await silence(1);
     expect(service.to('auth/refresh').map(({ body }) => body)).toEqual(Array(times).fill({ refresh_token: 'old-refresh' }));
   });
-  await Promise.all([patchedFetch(path), patchedFetch(`${path}/1`)]);
+  await Promise.allSettled([patchedFetch(path), patchedFetch(`${path}/1`), untilAsked(1)]);
   await untilAsked(2);
   isLost = false;
   await untilAsked(3);

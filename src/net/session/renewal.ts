@@ -39,8 +39,18 @@ export function refreshAccess(): Promise<void> {
       allowReload();
       inFlightRefresh = null;
     });
+    inFlightRefresh.catch(repeatSoon);
   }
   return inFlightRefresh;
+}
+
+const AGAIN_MS = 10_000;
+let again: ReturnType<typeof setTimeout> | undefined;
+
+/** Repeats a failed renewal: its reply may be lost, and the service accepts the used token only for another minute. */
+function repeatSoon(): void {
+  clearTimeout(again);
+  again = setTimeout(() => void ensureFreshToken().catch(() => undefined), AGAIN_MS);
 }
 
 /** Delay until another tab sees a change of localStorage. */
@@ -86,17 +96,6 @@ async function refreshOnce(seen: string | null): Promise<void> {
   saveTokens(pair);
 }
 
-/** Time for a phone to change from Wi-Fi to mobile data. */
-const AGAIN_MS = 5000;
-
-/**
- * Renews the pair before it expires, and soon again after a failure: the reply may be lost, and the service accepts the used
- * token only for another minute.
- */
-function renewEarly(): void {
-  if (!inFlightRefresh) refreshAccess().catch(() => setTimeout(() => void ensureFreshToken().catch(() => undefined), AGAIN_MS));
-}
-
 /** Resolves when the access token is valid; rejects only when a renewal that was needed fails. */
 export async function ensureFreshToken(): Promise<TokenSet> {
   const tokens = loadTokens();
@@ -105,7 +104,7 @@ export async function ensureFreshToken(): Promise<TokenSet> {
     if (tokens.refresh && tokens.refresh_exp - nowSec() > 30) await refreshAccess();
     return loadTokens();
   }
-  if (left < EARLY_REFRESH_SEC && tokens.refresh) renewEarly();
+  if (left < EARLY_REFRESH_SEC && tokens.refresh) refreshAccess().catch(() => undefined);
   if (loadItem(DEVICE_REPORTED) !== '1')
     void fetchAhead(() => import('./device-report')).then((report) => report?.syncDeviceInfoOnce(tokens));
   return tokens;
