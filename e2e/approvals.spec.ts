@@ -609,6 +609,10 @@ test('drafting whose connection broke is shown as under way, also after a reload
   await settle(page);
   const working = page.getByText('AI 正在起草高风险动作…');
   await expect(working).toBeVisible();
+  // It fails after the break: without a word, the button would seem to do nothing.
+  Object.assign(runs[0]!, { status: 'error', final_message: '' });
+  await expect(page.getByText('起草没有完成，请重试')).toBeVisible();
+  runs[0]!.status = 'running';
   await page.reload();
   await expect(working).toBeVisible();
   // The replies take longer than the pause between two looks.

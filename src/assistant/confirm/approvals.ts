@@ -50,9 +50,16 @@ function runsAtWork(): AgentRun[] {
   return groups().length === 0 ? shown.runs.filter((run) => isAtWork(run) && isRecent(run)) : [];
 }
 
+const isDecidedOn = (run: AgentRun) => decisions().some(({ id }) => id.startsWith(draftId(run.id, '')));
+
 /** Whether first drafts are being written. A run also goes on after the user has decided on its drafts, to finish its work. */
-export const isStillDrafting = (): boolean =>
-  runsAtWork().some((run) => !decisions().some(({ id }) => id.startsWith(draftId(run.id, ''))));
+export const isStillDrafting = (): boolean => runsAtWork().some((run) => !isDecidedOn(run));
+
+/** What a run that has ended without a draft says about it. Undefined while there is no such run. */
+export function whyNothing(runId?: string): string | undefined {
+  const run = shown.runs.find(({ id }) => id === runId);
+  return run && !isDecidedOn(run) ? run.final_message || '起草没有完成，请重试' : undefined;
+}
 
 const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => mayChange(decision, Date.now()) && !decision.isCopy);
 

@@ -8,6 +8,9 @@ import { load, shown } from './approvals';
 /** By recording: the number of steps made so far, while its actions are being drafted. */
 export const drafting = new Map<string, number>();
 
+/** By recording: the run that this page has started last. */
+export const startedRuns = new Map<string, string>();
+
 const DRAFT_ALL =
   '请仔细阅读本次会议的纪要与待办，找出所有需要对外发送 / 不可逆的高风险动作'
   + '（给外部客户或供应商发邮件、预约外部会议、给同事发 IM 消息等），'
@@ -29,6 +32,7 @@ export async function draftActions(recordId: string, anew = false): Promise<void
     const order = { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' };
     for await (const event of streamEvents(API.agentRunStream, order, { signal })) {
       run = fold(run, event);
+      if (run.id) startedRuns.set(recordId, run.id);
       show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
     }
   } catch (error) {
@@ -43,4 +47,7 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   emit('approvals-changed');
 }
 
-whenUserLeaves(() => drafting.clear());
+whenUserLeaves(() => {
+  drafting.clear();
+  startedRuns.clear();
+});
