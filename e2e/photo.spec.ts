@@ -37,6 +37,15 @@ test('a failed translation of a line in a photo can be retried, and the picture 
   expect((await download).suggestedFilename()).toMatch(/^odalen-photo-\d+\.jpg$/);
 });
 
+test('a translated picture is listed as soon as the camera screen is closed', async ({ page, person }) => {
+  await person.open();
+  await openCamera(page);
+  await page.getByRole('button', { name: '拍照', exact: true }).tap();
+  await expect(page.getByText('[en] 本地服务的示例文字')).toBeVisible();
+  await page.getByRole('button', { name: '返回' }).tap();
+  await expect(page.locator('#od-home-recent')).toContainText('📷 [en] 本地服务的示例文字');
+});
+
 test('leaving the camera screen switches the camera off, even when it was started twice', async ({ page, person }) => {
   const running = await watchCameras(page);
   await person.open();

@@ -21,8 +21,8 @@ type Step =
   | { name: 'crop'; editor: CropEditor }
   | { name: 'picture'; picture: string; state: 'working' | 'done' | 'failed'; lines: PhotoLine[] };
 
-/** Opens the translation of pictures over the current screen. */
-export function openPhoto(): void {
+/** Opens the translation of pictures over the current screen. `saved`: a picture has been added to the saved translations. */
+export function openPhoto(saved: () => void): void {
   const { element, close, signal } = openOverlay({ name: 'od-photo', layer: LAYER.page, label: '拍照翻译' });
   element.id = 'od-photo';
   let step: Step = { name: 'camera' };
@@ -71,7 +71,7 @@ export function openPhoto(): void {
       const lines = await translatePicture(picture, signal);
       if (!isNewest()) return;
       show({ name: 'picture', picture, state: 'done', lines });
-      savePicture(lines);
+      savePicture(lines, saved);
       announce(lines.map(({ dst }) => dst).join('\n'), textPair.tl);
     } catch {
       if (isNewest()) show({ name: 'picture', picture, state: 'failed', lines: [] });

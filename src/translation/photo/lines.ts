@@ -23,12 +23,12 @@ export async function translatePicture(picture: string, signal: AbortSignal): Pr
 }
 
 /** Adds a picture to the saved translations, if all its lines are translated. */
-export function savePicture(lines: PhotoLine[]): void {
+export function savePicture(lines: PhotoLine[], saved: () => void): void {
   if (lines.length === 0 || lines.some(({ dst }) => !dst)) return;
   const { sl, tl } = textPair;
   const title = `📷 ${beginningOf(lines[0]!.dst, 26)}`;
   const segments = lines.slice(0, SAVED_LINES).map((line) => ({ ...line, translation_error: false }));
   const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title, segments };
   // A failure is silent: only the list of saved translations lacks the picture.
-  create(API.translateSessions, session).catch(() => undefined);
+  create(API.translateSessions, session).then(saved, () => undefined);
 }
