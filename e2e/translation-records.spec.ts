@@ -54,6 +54,8 @@ test('saved texts open whole and in their own languages, and leave a text alone 
     { ...text, id: 'b', title: '早上好', lang_pair: 'zh:fr', segments: [{ src: '早上好', dst: 'Bonjour' }] },
   ] });
   await person.open();
+  // Earlier versions stored texts without their languages.
+  await page.evaluate(() => localStorage.setItem('od_text_history', JSON.stringify([{ src: '晚安', dst: 'Gute Nacht', when: Date.now() }])));
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   const send = page.getByRole('button', { name: '翻译输入文字' });
   site.service.faults.add({ path: 'translate/text', status: 503, times: 1 });
@@ -73,6 +75,9 @@ test('saved texts open whole and in their own languages, and leave a text alone 
   await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
   await page.getByRole('dialog', { name: '目标语言' }).getByText('Deutsch').tap();
   await expect(result).toHaveCount(0);
+  await page.locator('#od-tt-hist').getByText('晚安').tap();
+  await expect(result).toHaveText('Gute Nacht');
+  await expect(result).toHaveAttribute('lang', 'de');
 
   await page.goBack();
   await send.tap();

@@ -130,7 +130,8 @@ export function enter({ view, signal }: Visit): void {
         voice.takeOver();
         translation.forget();
         textScreen.text = src;
-        [textPair.sl, textPair.tl] = languagesOf({ lang_pair });
+        // Texts that earlier versions have stored lack their languages.
+        if (lang_pair) [textPair.sl, textPair.tl] = languagesOf({ lang_pair });
         if (dst) translation.show({ state: 'done', text: dst });
         view.querySelector('.od-scroll')!.scrollTop = 0;
         paint();
