@@ -173,6 +173,16 @@ test('if sending a mail fails after the user has left its view, the message is s
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
+test('the app opens from the network when the browser can’t read its caches', async ({ page, person, context }) => {
+  await person.open();
+  await installed(page);
+  await context.serviceWorkers()[0]!.evaluate(() => {
+    CacheStorage.prototype.match = () => Promise.reject(new DOMException('Unexpected internal error.', 'UnknownError'));
+  });
+  await page.reload();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+});
+
 test('started offline, the app shows its list and records, and uploads the recording once the network is back', async ({
   page, person, host, site, context,
 }) => {

@@ -26,9 +26,12 @@ async function takeOver() {
 /** Fills the cache again after the user has cleared it; tried once per run of the worker. */
 let again;
 
-/** Serves the page from this build's cache only. Files have unique names, so a copy from any cache will do. */
+/**
+ * Serves the page from this build's cache only. Files have unique names, so a copy from any cache will do. Caches can't be read on
+ * some full or damaged disks: without the network's reply, the app would never open again.
+ */
 async function answer(address, request) {
-  const held = await caches.match(address, { ignoreVary: true, ...(address === PAGE && { cacheName: OWN }) });
+  const held = await caches.match(address, { ignoreVary: true, ...(address === PAGE && { cacheName: OWN }) }).catch(() => undefined);
   if (held) return held;
   if (address in FILES) again ??= hold().then(() => (again = undefined), () => undefined);
   return fetch(request);
