@@ -3,7 +3,7 @@ import { compareVersions } from '../core/start/compare-versions';
 import { loadTokens, loadJson, saveJson } from '../net';
 
 /** The current versions. They must match the version that is printed at the top of each page. */
-export const LEGAL_VERSIONS = { privacy: '1.7.1', terms: '1.4' };
+export const LEGAL_VERSIONS = { privacy: '1.7', terms: '1.4' };
 
 /** The versions that the user has acknowledged. */
 interface AcceptedLegalRecord {
