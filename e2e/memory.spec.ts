@@ -142,6 +142,23 @@ test('finished follow-ups don\'t interrupt a reflection that was begun in the me
   await expect(page.getByText('待跟进的事')).toBeVisible();
 });
 
+test('returning from a recording leads back to the place in the report, also if that can\'t be read again', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await page.setViewportSize({ width: 390, height: 500 });
+  await person.open();
+  await go(page, 'insight');
+  const evidence = page.getByRole('button', { name: /段证据/ }).last();
+  await evidence.tap();
+  await page.getByRole('dialog').getByRole('button', { name: '客户周会' }).tap();
+  await expect(page.getByRole('heading', { name: '客户周会' })).toBeVisible();
+  site.service.faults.add({ path: 'aggregates/personal-insight', status: 404, body: '' });
+  const isRefused = answerTo(page, /personal-insight/);
+  await page.goBack();
+  await isRefused;
+  await settle(page);
+  await expect(evidence).toBeInViewport();
+});
+
 test('after a reload, going back still leads to the person who was opened', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();

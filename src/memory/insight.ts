@@ -45,7 +45,14 @@ let days: Days = 7;
 
 /** Reports that are being regenerated. That takes minutes, so it is requested once and continues on other screens. */
 const making = new Map<Days, Promise<Report>>();
-whenUserLeaves(() => making.clear());
+
+/** The last reports, for a user who returns from a recording to the place where they were reading. */
+const lastShown = new Map<Days, Report>();
+
+whenUserLeaves(() => {
+  making.clear();
+  lastShown.clear();
+});
 
 function makeAnew(span: Days): Promise<Report> {
   const report =
@@ -55,7 +62,7 @@ function makeAnew(span: Days): Promise<Report> {
 }
 
 /** The report on the user's last week or month: figures, patterns and next steps. */
-export function enter({ view, signal }: Visit): void {
+export function enter({ view, signal, returning }: Visit): void {
   const newest = latest();
   let content = (): TemplateResult => html``;
   const paint = () => {
@@ -94,15 +101,21 @@ export function enter({ view, signal }: Visit): void {
   const followUp = followUpButtons(paint, signal);
   const load = async (anew = making.has(days)) => {
     const isNewest = newest.begin();
-    const asked = anew ? makeAnew(days) : read<Report>(API.aggInsight(days), { retries: 2, signal });
-    content = () => awaited(anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…');
+    const span = days;
+    const asked = anew ? makeAnew(span) : read<Report>(API.aggInsight(span), { retries: 2, signal });
+    const known = returning && !anew ? lastShown.get(span) : undefined;
+    content = () => (known ? reportView(known, followUp) : awaited(anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…'));
     paint();
     const next = await asked.then(
-      (report) => (Object.keys(report).length ? () => reportView(report, followUp) : failed),
+      (report) => {
+        if (Object.keys(report).length === 0) return failed;
+        lastShown.set(span, report);
+        return () => reportView(report, followUp);
+      },
       // A refusal with a success status means that there is too little data for a report.
       ({ status }: ServiceError) => (status >= 200 && status < 300 ? () => gathering : failed),
     );
-    if (!isNewest()) return;
+    if (!isNewest() || (known && next === failed)) return;
     content = next;
     paint();
   };
