@@ -309,6 +309,41 @@ test('a transcript can be searched and corrected, and its speakers can be named'
   await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
 });
 
+test('a reader stays at their sentence while the transcript is translated, and returns to it after a search', async ({
+  page, person, site,
+}) => {
+  const record = audible({ id: 'a', title: '会' });
+  record.segments![20] = { ...record.segments![20]!, text: '合同下周签。' };
+  person.has(record);
+  site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
+  await person.open();
+  await open(page, '会');
+  await tab(page, '转写');
+  const body = page.locator('.kx-zdt-scr');
+  await expect(page.locator('.turns:empty')).toHaveCount(0);
+  await body.evaluate((element) => element.scrollTo(0, element.scrollHeight / 2));
+  const sentences = page.locator('[data-i]');
+  const isRead = async (sentence: number) => expect(page.locator(`[data-i="${sentence}"]`)).toBeInViewport();
+  const read = await sentences.evaluateAll((all) => all.findIndex((one) => one.getBoundingClientRect().top > 150));
+  await page.getByRole('button', { name: '显示语言：原文' }).tap();
+  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+  await expect(page.locator('.kx-tx-tr').first()).toBeAttached();
+  await isRead(read);
+
+  const search = page.getByPlaceholder('搜索转写');
+  await search.fill('预算');
+  await isRead(5);
+  await search.press('Escape');
+  await isRead(read);
+  // After a tap on a match, here on its translation, the search leads to that.
+  await search.fill('合同');
+  await page.locator('.kx-tx-tr').tap();
+  expect(await position(page)).toBe(48);
+  await search.press('Escape');
+  await expect(sentences).toHaveCount(500);
+  await isRead(20);
+});
+
 test('the old minutes stay when regenerating them yields none', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '周五交付。', transcript: '嗯' });
   await person.open();

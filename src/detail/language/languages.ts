@@ -3,7 +3,7 @@ import { inTurn } from '../../core/records/in-turn';
 import { offeredLanguages } from '../../core/ui/languages';
 import { API, send, whenUserLeaves } from '../../net';
 import { changeMetadata } from '../save-metadata';
-import { repaint } from '../shown';
+import { repaintInPlace } from '../transcript/scroll-position';
 
 // The display language of a recording. One choice holds for minutes and transcript. Without a choice, the transcript is
 // shown in the spoken language and the minutes in Chinese, as they were written.
@@ -43,7 +43,7 @@ export const isTranslated = (record: Recording, side: Side) => languageOf(record
 export function chooseLanguage({ id }: Recording, lang?: string): void {
   unsaved.set(id, lang);
   void saveLanguage(id);
-  repaint();
+  repaintInPlace();
 }
 
 /** Stores an unsaved choice. False when that failed: the choice then holds until the page is closed. */

@@ -3,7 +3,8 @@ import { languageName } from '../../core/ui/languages';
 import { API, send, whenUserLeaves } from '../../net';
 import { asText } from '../../net/list-of';
 import type { Labels } from '../content/mind-tree';
-import { isShown, repaint } from '../shown';
+import { isShown } from '../shown';
+import { repaintInPlace } from '../transcript/scroll-position';
 import { chooseLanguage, isTranslated, languageOf, ownLanguage, type Side } from './languages';
 
 // Translations of a recording, requested when something on screen is shown in the chosen language. The recording's own
@@ -120,7 +121,7 @@ async function ask<Texts>(record: Recording, translator: Translator<Texts>, lang
   asked.texts = await translator.ask(record.id, language).catch(() => undefined);
   asked.state = asked.texts ? 'ready' : 'failed';
   // Also requests the translation of a text that changed in the meantime; that request reports its own result.
-  repaint();
+  repaintInPlace();
   const now = recordings.get(record.id) ?? record;
   if (known.get(key) !== asked || languageOf(now, side) !== language) return;
   // On another recording's screen the message would seem to be about that recording.

@@ -1,4 +1,5 @@
-import { $$ } from '../../core';
+import { $, $$ } from '../../core';
+import { repaint } from '../shown';
 import { drawSentence } from './lazy-blocks';
 
 /**
@@ -22,4 +23,12 @@ export function readScrollPosition(body: HTMLElement): ScrollPosition {
 export function restoreScrollPosition({ sentence, top }: ScrollPosition, body: HTMLElement): void {
   const element = sentence === undefined ? null : drawSentence(sentence, body);
   body.scrollTop = element ? body.scrollTop + topOf(element) - topOf(body) - top : -top;
+}
+
+/** Redraws the screen after a change of the sentences' heights, without moving those on screen. */
+export function repaintInPlace(): void {
+  const body = $('.kx-zdt-scr');
+  const position = body && readScrollPosition(body);
+  repaint();
+  if (position?.sentence !== undefined) restoreScrollPosition(position, body!);
 }

@@ -8,8 +8,10 @@ import { findSentences, segmentsOf, type Turn } from '../content/turns';
 import { speakerName } from '../content/speakers';
 import { repaint } from '../shown';
 import { drawSentence } from './lazy-blocks';
+import { readScrollPosition, restoreScrollPosition, type ScrollPosition } from './scroll-position';
 
-// Search within a transcript. Only matching sentences are listed; clearing the search scrolls to the selected one.
+// Search within a transcript. Only matching sentences are listed. Clearing the search scrolls to the selected one, or back to
+// where the reader was.
 
 interface Search {
   recordId: string;
@@ -19,8 +21,10 @@ interface Search {
   /** The searched data. They change when the transcript is corrected or translated. */
   sources: unknown[];
   found: Turn[];
-  /** The index of the selected match; -1 before the first step. */
+  /** The index of the selected match; -1 if there is none. */
   at: number;
+  /** The reader's place before the search. */
+  before?: ScrollPosition;
 }
 
 const none: Search = { recordId: '', text: '', query: '', sources: [], found: [], at: -1 };
@@ -47,12 +51,23 @@ export function endSearch(): void {
 
 function searchFor(record: Recording, text: string): void {
   const query = text.trim();
-  const left = search.found[search.at]?.sentences[0]?.index;
+  const body = $('.kx-zdt-scr')!;
+  const { found, at, before = readScrollPosition(body) } = search;
+  const selected = found[at]?.sentences[0]?.index;
   search = query
-    ? { recordId: record.id, text, query, sources: sourcesOf(record), found: find(record, query), at: -1 }
+    ? { recordId: record.id, text, query, sources: sourcesOf(record), found: find(record, query), at: -1, before }
     : none;
   repaint();
-  if (!query && left !== undefined) drawSentence(left)?.scrollIntoView({ block: 'center' });
+  if (query) body.scrollTop = 0;
+  else restoreScrollPosition(selected === undefined ? before : { sentence: selected, top: body.clientHeight / 3 }, body);
+}
+
+/** Selects a match by its sentence. */
+export function selectMatch(sentence: number): void {
+  const at = search.found.findIndex(({ sentences }) => sentences[0]!.index === sentence);
+  if (at < 0) return;
+  search.at = at;
+  repaint();
 }
 
 function step(by: 1 | -1): void {

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { icon, type Recording } from '../../core';
+import { $, icon, type Recording } from '../../core';
 import { splitAtMatches } from '../../core/text/marked-text';
 import { languageChip } from '../language/language-chip';
 import { translatedSentences } from '../language/apply-translation';
@@ -10,7 +10,7 @@ import { qualityNote } from '../quality-note';
 import { hasAudio } from '../content/minutes';
 import { initialOf, speakerName, separatedVoices, speakerOrder, speakersOf, toneOf } from '../content/speakers';
 import { segmentsOf, turnsOf, type Sentence, type Turn } from '../content/turns';
-import { searchIn, searchRow } from './search';
+import { searchIn, searchRow, selectMatch } from './search';
 import { lazyBlocks } from './lazy-blocks';
 import { openSpeakerNames } from './speaker-names';
 import './transcript.css';
@@ -28,7 +28,7 @@ export function transcriptTab(record: Recording): TemplateResult {
     <div class="kx-zdt-langbar">${searchRow(record)}${hasLanguages && !query ? languageChip(record, 'transcript') : nothing}</div>
     ${segments.length ? qualityNote(record, 'transcript') : nothing}
     ${voicesCard(record)}
-    <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
+    <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => choose(event, record)}>
       ${guard(parts, () => {
         if (segments.length === 0) return html`<p class="z-empty">暂无转写内容</p>`;
         const order = speakerOrder(segments);
@@ -85,19 +85,16 @@ function paragraph(sentences: Sentence[], { query, translated, languages }: Disp
   element.lang = languages.spoken;
   element.className = translated ? 'x bilingual' : 'x';
   for (const { index, text, second } of sentences) {
-    const sentence = document.createElement('span');
-    sentence.className = 'z-spk';
-    sentence.dataset.i = String(index);
-    if (second !== undefined) sentence.dataset.seek = String(second);
-    sentence.append(...marked(needsSpace(text) ? `${text} ` : text, query));
-    element.append(sentence);
-    const translation = translated?.[index];
-    if (!translation) continue;
-    const line = document.createElement('span');
-    line.className = 'kx-tx-tr';
-    line.lang = languages.read;
-    line.append(...marked(translation, query));
-    element.append(line);
+    const add = (className: string, words: string) => {
+      const line = document.createElement('span');
+      line.className = className;
+      if (second !== undefined) line.dataset.seek = String(second);
+      line.append(...marked(words, query));
+      element.append(line);
+      return line;
+    };
+    add('z-spk', needsSpace(text) ? `${text} ` : text).dataset.i = String(index);
+    if (translated?.[index]) add('kx-tx-tr', translated[index]).lang = languages.read;
   }
   return element;
 }
@@ -116,11 +113,14 @@ function needsSpace(text: string): boolean {
   return /[!-~\u00c0-\u024f\u0400-\u04ff]$/.test(text);
 }
 
-/** Moves playback to the tapped sentence. A paused recording stays paused. */
-function seek(event: Event, record: Recording): void {
-  const target = (event.target as Element).closest<HTMLElement>('[data-seek]');
-  const isSelecting = getSelection()?.isCollapsed === false;
-  if (target && hasAudio(record) && !isSelecting) player.seek(record, Number(target.dataset.seek));
+/** Moves playback to the tapped sentence, and selects it while searching. A paused recording stays paused. */
+function choose(event: Event, record: Recording): void {
+  if (getSelection()?.isCollapsed === false) return;
+  const target = event.target as Element;
+  const second = target.closest<HTMLElement>('[data-seek]')?.dataset.seek;
+  if (second && hasAudio(record)) player.seek(record, Number(second));
+  const turn = target.closest<HTMLElement>('.turn');
+  if (turn) selectMatch(Number($('[data-i]', turn)!.dataset.i));
 }
 
 function voicesCard(record: Recording): TemplateResult | typeof nothing {
