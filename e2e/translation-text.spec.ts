@@ -1,7 +1,7 @@
 import { openSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
 import { answerTo, gate, settle, watchRequests } from './timing';
-import { giveVoice, speak } from './voice';
+import { giveVoice, keepSilent, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
@@ -223,6 +223,11 @@ test('hold to speak: no words are lost between two presses, late ones don’t re
   await page.keyboard.up('Enter');
 
   await field.fill('');
-  await dictate([]);
+  await page.locator('.od-txtop').tap();
+  await expect(page.getByText('按住说话', { exact: true })).toBeVisible();
+  await page.locator('.od-txtop').focus();
+  await page.keyboard.down('Enter');
+  await keepSilent(page, 600);
+  await page.keyboard.up('Enter');
   await expect(page.getByText('没有识别到清晰语音')).toBeVisible();
 });

@@ -3,6 +3,9 @@ import type { SpeechTask } from '../../core/speech';
 import { Dictation } from './dictation';
 import { SpokenText } from './spoken-text';
 
+/** Nobody says anything in a shorter time. */
+const TAP_MS = 500;
+
 interface VoiceKeyEvents {
   onHold?(): void;
   onRelease?(): void;
@@ -20,6 +23,7 @@ export class VoiceKey {
   /** The microphone is open. Words spoken before would be lost. */
   listening = false;
   private held: Dictation | null = null;
+  private heldAt = 0;
   private ending: Dictation | null = null;
   private readonly spoken = new SpokenText();
 
@@ -39,6 +43,7 @@ export class VoiceKey {
       if (text !== undefined) this.events.onText(text, this.ending !== null);
     }, this.signal, this.task);
     this.held = own;
+    this.heldAt = Date.now();
     this.events.changed();
     const opened = await own.start();
     if (this.held !== own) return;
@@ -59,7 +64,9 @@ export class VoiceKey {
     if (!own) return;
     this.held = null;
     this.listening = false;
-    this.ending = wanted ? own : null;
+    const isTap = Date.now() - this.heldAt < TAP_MS;
+    if (isTap) toast('按住说话');
+    this.ending = wanted && !isTap ? own : null;
     this.events.changed();
     this.events.onRelease?.();
     await own.finish();
