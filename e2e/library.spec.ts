@@ -278,12 +278,27 @@ test('a waiting recording that was deleted in another tab leaves the list when t
   await other.close();
 });
 
-test('repeated taps on delete open one question, even if its code is slow to load', async ({ page, person }) => {
+/** Holds back the list's code for deletions and for the search. */
+async function slowCode(page: Page): Promise<{ open(): void }> {
   const code = gate();
   await page.route('**/assets/library-*.js', async (route) => {
     await code.opened;
     await route.continue();
   });
+  return code;
+}
+
+test('a tap on the search shows that it is being opened, until its code has arrived', async ({ page, person }) => {
+  const code = await slowCode(page);
+  await person.open();
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
+  await expect(page.locator('#kxLoader')).toContainText('正在打开');
+  code.open();
+  await expect(page.getByRole('searchbox')).toBeFocused();
+});
+
+test('repeated taps on delete open one question, even if its code is slow to load', async ({ page, person }) => {
+  const code = await slowCode(page);
   await person.open();
   await page.waitForFunction(() => '__kxEnqueueOffline' in window);
   await page.evaluate(() => window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '', 'terminal'));

@@ -1,7 +1,7 @@
 import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, activeView, App, icon } from '../core';
+import { $, activeView, App, icon, opener } from '../core';
 import { inBlocks } from '../core/lists/in-blocks';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
@@ -97,7 +97,7 @@ export async function readTasks(device: boolean): Promise<void> {
 }
 
 const importAudio = () => imports.pick('reclib');
-const openSearch = () => void import('./search').then((search) => search.openSearch());
+const openSearch = opener(() => import('./search').then(({ openSearch }) => openSearch));
 
 /** The list is outdated because another screen was shown: it is drawn when the user comes back. */
 let isOutdated = true;

@@ -9,7 +9,7 @@ import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { told } from '../core/ui/told';
 import { userSignal } from '../net';
-import { browse, currentSearch, footer, paint, retrying, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
+import { browse, footer, paint, retrying, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PAGE_SIZE, PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
@@ -198,8 +198,6 @@ const input = () => $<HTMLInputElement>('.kx-rl-sbox input')!;
 const scrollTo = (top: number) => void ($('.phone-rec-list')!.scrollTop = top);
 
 export function openSearch(): void {
-  // On a slow connection, the user may have left the list before this code arrived.
-  if (currentSearch() || activeView() !== 'rec') return;
   closeRow();
   const { scrollTop } = $('.phone-rec-list')!;
   update({ search: new Search(scrollTop) });
