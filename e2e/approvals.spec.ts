@@ -521,6 +521,8 @@ test('after a mail is sent, nothing moves: who goes on tapping sends no other ma
   await page.reload();
   await sendWithManyTaps('发票');
   await expect(page.getByRole('button', { name: '再起草一遍' })).toBeVisible();
+  // What was sent can still be read.
+  await expect(page.getByText('发票：原文')).toBeVisible();
   expect(workOf(account).sent.map(({ subject }) => subject)).toEqual([...subjects, '发票']);
   expect(workOf(account).runs).toHaveLength(4);
   // After all are refused at once, no finger is on a card: the screen shows that nothing waits.

@@ -36,7 +36,7 @@ export function enter({ view, signal }: Visit): void {
   const paint = () => {
     if (signal.aborted) return;
     const cards = view.querySelectorAll<HTMLElement>('.phone-confirm-card > :is(article, .left)');
-    places = placesAfter(places, groups(), (place) => cards[place]?.offsetHeight);
+    places = placesAfter(places, groups(), cards);
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
     keepSteady($('.phone-confirm-card', view)!, listedDrafts());
   };
@@ -75,10 +75,10 @@ function card(record: Recording): TemplateResult {
   if (isStillDrafting()) return draftingState(0);
   const waiting = groups();
   const gone = goneDrafts();
-  const placeCard = ({ group, leftHeight }: Place) => {
-    if (!leftHeight) return approvalCard(group);
+  const placeCard = ({ group, left }: Place) => {
+    if (!left) return approvalCard(group);
     const own = gone.find(({ id }) => id === idOf(group));
-    return own ? goneCard(own, leftHeight) : leftPlace(recordId, group, leftHeight);
+    return own ? goneCard(own, left.height) : leftPlace(recordId, group, left);
   };
   const earlier = gone.filter(({ id }) => !places.some(({ group }) => idOf(group) === id));
   return html`${places.length > 1 ? bulkBar(waiting) : nothing}
