@@ -1,3 +1,4 @@
+import { silence } from '../local/service/silence';
 import { openSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
 import { answerTo, gate, settle, watchRequests } from './timing';
@@ -82,6 +83,25 @@ test('the late translation of a cleared text is neither shown nor stored nor rea
   await expect(page.locator('#od-tt-out')).toBeEmpty();
   await expect(page.getByText('暂无历史记录')).toBeVisible();
   expect(timesRead()).toBe(readBefore);
+});
+
+test('the voice that reads a translation can be stopped by its button, and ends with its text', async ({ page, person }) => {
+  await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(20) }));
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  await page.locator('#od-tt-in').fill('一段很长的文字');
+  const read = page.getByRole('button', { name: '朗读' });
+  const speaking = page.locator('.od-speaking');
+  await read.tap();
+  await expect(speaking).toBeVisible();
+  await read.tap();
+  await expect(speaking).toHaveCount(0);
+  await read.tap();
+  await expect(speaking).toBeVisible();
+  // The button is removed with the text.
+  const button = (await read.elementHandle())!;
+  await page.getByRole('button', { name: '清空' }).first().tap();
+  await expect.poll(() => button.evaluate(({ className }) => className)).not.toContain('od-speaking');
 });
 
 test('a change of languages during a translation applies to that text', async ({ page, person, site }) => {

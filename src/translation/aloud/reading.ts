@@ -12,7 +12,7 @@ interface ReadOptions {
   language?: string;
   /** Waits for the current reading in place of interrupting it. */
   queue?: boolean;
-  /** Shows the progress: `od-making` while the speech is requested, then `od-speaking`. */
+  /** Shows the progress: `od-making` while the speech is requested, then `od-speaking`. Another tap on it then ends the reading. */
   control?: HTMLElement;
 }
 
@@ -29,8 +29,10 @@ let current: AbortController | null = null;
 
 /** Reads a text aloud. Resolves at its end, or when the reading is stopped. */
 export function readAloud(text: string, options: ReadOptions = {}): Promise<void> {
+  const isRead = options.control?.classList.contains('od-speaking');
   return new Promise((done) => {
     if (!options.queue) stopReading();
+    if (isRead) return done();
     waiting.push({ ...options, text, done });
     if (!current) void readNext();
   });

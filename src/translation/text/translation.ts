@@ -1,5 +1,6 @@
 import { latest, telemetry } from '../../core';
 import { whenUserLeaves } from '../../net';
+import { stopReading } from '../aloud/reading';
 import { translateText } from '../translate-text';
 import { cleanTextInput, isPhrase } from './clean-text';
 import { addToTextHistory, clearTextHistory } from './history';
@@ -102,6 +103,7 @@ export class Translation {
   /** Another text or other languages replace those of the result, or of a running request. */
   forget(): void {
     this.wait();
+    stopReading();
     requests.begin();
     this.asked = '';
     this.error = '';
