@@ -2,7 +2,7 @@ import { $, on, openRecord, publish } from '../core';
 import { holdReload } from '../net';
 import { canShellImport } from './can-shell-import';
 import { installFollowing } from './follow-work';
-import { humanImportError, normalizeRecordId, projectUserState, viewOf, type ImportTaskView } from './task';
+import { viewOf, type ImportTaskView } from './task';
 import { importTasks, ownerlessTasks } from './task-list';
 import './entry.css';
 
@@ -56,11 +56,7 @@ function chooseFiles(): void {
 
 declare global {
   interface Window {
-    __kxImport: typeof imports & {
-      _projectUserState: typeof projectUserState;
-      _humanError: typeof humanImportError;
-      _normalizeRecordId: typeof normalizeRecordId;
-    };
+    __kxImport: typeof imports;
   }
 }
 
@@ -70,6 +66,5 @@ export function installImports(): void {
   on('record-hidden', ({ id }) => imports.forgetByRecord(id));
   fileInput().addEventListener('change', () => void imports.handleFiles(fileInput().files ?? []));
   $('#kx-import-audio-btn')!.addEventListener('click', () => imports.pick('home'));
-  const rules = { _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId };
-  publish({ __kxImport: { ...imports, ...rules } });
+  publish({ __kxImport: { ...imports } });
 }

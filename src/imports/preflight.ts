@@ -7,7 +7,8 @@ import { holdFile } from './held-files';
 import { sendQueued } from './page-uploads';
 import { closePreflightSheet, drawPreflightSheet, isChecked } from './preflight-sheet';
 import { cancelInShell, newNativeTask, pickFiles, startInShell } from './shell-importer';
-import { extensionOf, fileName, type ImportTask } from './task';
+import { fileName } from './shell-reports';
+import { extensionOf, type ImportTask } from './task';
 import { addTask, importTasks } from './task-list';
 
 /** A file that awaits the user's confirmation, chosen in the page or staged by the shell. */

@@ -3,6 +3,7 @@ import { canShellImport } from './can-shell-import';
 import { refuseFile } from './checks';
 import { addStaged } from './preflight';
 import { sync } from './shell-importer';
+import { humanImportError, normalizeRecordId } from './shell-reports';
 import { projectUserState } from './task';
 import { importTasks } from './task-list';
 
@@ -16,6 +17,9 @@ export function publishMore(): void {
       void imports.act(tid, action);
       return importTasks().some((task) => task.tid === tid);
     },
+    _projectUserState: projectUserState,
+    _humanError: humanImportError,
+    _normalizeRecordId: normalizeRecordId,
     _validate: refuseFile,
     _syncNative: async () => (canShellImport() ? sync(addStaged).catch(() => undefined) : undefined),
   });

@@ -7,7 +7,8 @@ import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rere
 import { isDueAgain } from './due-again';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
-import { ERRORS, extensionOf, humanImportError, fileName, normalizeRecordId } from './task';
+import { fileName, humanImportError, normalizeRecordId } from './shell-reports';
+import { ERRORS, extensionOf } from './task';
 import type { ImportState, ImportTask } from './task';
 import { addTask, changeTask, importTasks, ownerlessTasks } from './task-list';
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { ERRORS, humanImportError, normalizeRecordId, projectUserState, titleOf } from './task';
+import { humanImportError, normalizeRecordId } from './shell-reports';
+import { ERRORS, projectUserState, titleOf } from './task';
 
 test.each([
   ['会议记录0612.m4a', '会议记录0612'],

@@ -89,7 +89,7 @@ export function projectUserState({ state = 'queued' }: { state?: string }): Impo
 }
 
 /** Tells texts for the user from technical messages such as "HTTP 502". */
-const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);
+export const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);
 
 export function viewOf(task: ImportTask): ImportTaskView {
   const { tid, name, state, pct, err, retryable, recId, sourceKind, createdAt } = task;
@@ -109,17 +109,8 @@ export function viewOf(task: ImportTask): ImportTaskView {
   };
 }
 
-/** Some phones report a file without a name. */
-export const fileName = (file: { name?: string }) => file.name || 'recording.media';
-
 export function extensionOf(name: string): string {
   return /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';
-}
-
-/** Older shells send the text "null" for a missing id. */
-export function normalizeRecordId(value: unknown): string {
-  const id = String(value ?? '').trim();
-  return id === 'null' || id === 'undefined' ? '' : id;
 }
 
 /** The file's name, when it looks like a title; else a general title with the time. */
@@ -128,12 +119,4 @@ export function titleOf(name: string, now = new Date()): string {
   const letters = stem.match(/[\u4e00-\u9fa5a-z]/gi)?.length ?? 0;
   if (stem.length <= 24 && letters >= 2 && !/\d{6}/.test(stem)) return stem;
   return `导入的录音 · 今天 ${fmtTime(now)}`;
-}
-
-/** The text for a failure in the shell, whose own message may be technical. */
-export function humanImportError(category?: string, message?: string): string {
-  if (category === 'no_audio_track') return ERRORS.noAudio;
-  if (!message || message === 'null' || message === 'undefined') return '';
-  if (/no valid speech|no_valid_speech|empty transcript/i.test(message)) return ERRORS.noSpeech;
-  return isChinese(message) ? message : ERRORS.noContent;
 }
