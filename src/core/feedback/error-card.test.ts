@@ -55,3 +55,9 @@ test('a retry that the service refuses shows the error card again; an accepted o
   await vi.waitFor(() => expect(read()).toHaveLength(1));
   expect(reprocessed()).toBe(2);
 });
+
+test('where the app’s settings can’t be opened, the card about a blocked microphone tells what to do', () => {
+  showError('mic-blocked');
+  press('去开启');
+  expect(document.querySelector('#kx-toast.show')?.textContent).toContain('请在系统设置开启');
+});

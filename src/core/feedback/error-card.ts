@@ -8,7 +8,7 @@ import { recordings, reprocess } from '../records';
 import { telemetry } from '../telemetry/telemetry';
 import { icon } from '../ui/icons';
 import { LAYER, openOverlay } from '../ui/overlay';
-import { endToast } from '../ui/toast';
+import { endToast, toast } from '../ui/toast';
 import type { ErrorKind } from './error-kinds';
 import { ERROR_TEXTS } from './error-texts';
 import './error-card.css';
@@ -101,7 +101,9 @@ async function defaultAction(kind: ErrorKind): Promise<void> {
       navigateTo('summary');
       return emit('moment-wanted', { id: App.activeRecord.id });
     case 'mic-blocked':
-      return injected.tell('openAppSettings');
+      if (injected.has('openAppSettings')) return injected.tell('openAppSettings');
+      // Browsers let no page open their settings.
+      return toast('未开启麦克风权限，请在系统设置开启后重试');
     case 'asr-failed':
       return processAgain();
     default:
