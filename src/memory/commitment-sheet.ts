@@ -12,7 +12,7 @@ import { typed } from '../core/ui/typed';
 /** The actions for one commitment. The sheet stays open until one of them has succeeded. */
 export function openCommitment(commitment: Commitment, group: Group, followUp: Initiative | undefined, changed: () => void): void {
   const { id, person_name, content = '', due, status, made_at_record, evidence } = commitment;
-  const records = [...new Set([made_at_record, ...listOf(evidence).map(({ record_id }) => record_id)])].filter(Boolean);
+  const records = [...new Set([made_at_record, ...listOf(evidence, { texts: ['record_id'] }).map(({ record_id }) => record_id)])].filter(Boolean);
   const isKept = group === 'fulfilled' || status === 'fulfilled';
   /** The busy button and its text. */
   let busy: [label: string, text: string] | undefined;

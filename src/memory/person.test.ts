@@ -4,17 +4,17 @@ import { $$, recordings } from '../core';
 import { filled, withoutDeleted } from './person';
 import { openPersonSheet } from './person-sheet';
 
-test('data from deleted recordings disappear from a person', () => {
-  const person = filled('林晓', {
+test('data from deleted recordings disappear from a person, also if the service sends numbers as ids', () => {
+  const sent = {
     meetings: 3,
-    timeline: [{ id: 'a' }, { id: 'b' }],
-    unfulfilled_commitments: [{ content: '发报价', record_id: 'a' }, { content: '复核预算' }],
-    assigned_todos: [{ title: '发报价', record_id: 'a' }],
-  });
-  recordings.hide('a', true);
-  expect(withoutDeleted(person)).toMatchObject({
+    timeline: [{ id: 1 }, { id: 2 }],
+    unfulfilled_commitments: [{ content: '发报价', record_id: 1 }, { content: '复核预算' }],
+    assigned_todos: [{ title: '发报价', record_id: 1 }],
+  };
+  recordings.hide('1', true);
+  expect(withoutDeleted(filled('林晓', sent as object))).toMatchObject({
     meetings: 2,
-    timeline: [{ id: 'b' }],
+    timeline: [{ id: '2' }],
     unfulfilled_commitments: [{ content: '复核预算' }],
     assigned_todos: [],
   });

@@ -51,13 +51,13 @@ export const isNobody = (error: unknown): boolean => (error as ServiceError).sta
 
 /** Completes the service's reply. Without `sent`, a person without data. */
 export function filled(name: string, sent: Sent = {}): Person {
-  const timeline = listOf(sent.timeline, { numbers: ['decisions_count', 'todos_count'] });
+  const timeline = listOf(sent.timeline, { texts: ['id'], numbers: ['decisions_count', 'todos_count'] });
   return {
     name: sent.name || name,
     meetings: Number(sent.meetings) || timeline.length,
     topics: (sent.topics ?? []).flatMap((topic) => (typeof topic === 'object' ? topic.name : topic) || []),
-    unfulfilled_commitments: listOf(sent.unfulfilled_commitments),
-    assigned_todos: listOf(sent.assigned_todos),
+    unfulfilled_commitments: listOf(sent.unfulfilled_commitments, { texts: ['record_id'] }),
+    assigned_todos: listOf(sent.assigned_todos, { texts: ['record_id'] }),
     decisions: listOf(sent.decisions),
     timeline,
   };
