@@ -525,6 +525,30 @@ test('returning from a recording leads back to the follow-up that was read last'
   await expect(card).toBeInViewport();
 });
 
+test('returning from the evidence for a promise leads back to it; another group begins at its top', async ({ page, person, site }) => {
+  // Ids of recordings may be numbers: each is listed once as evidence.
+  person.has(...Array.from({ length: 40 }, (_, place) => ({
+    id: String(place + 1),
+    title: `例会 ${place}`,
+    todos: [{ title: `第${place}件`, owner: '林晓', due: '2026-01-02' }, { title: `以后第${place}件`, owner: '林晓' }],
+  })));
+  await person.open();
+  await go(page, 'initiatives');
+  const promise = page.getByRole('button', { name: '林晓：第30件' });
+  await promise.tap();
+  await page.getByRole('button', { name: '查看证据 · 1 段录音' }).tap();
+  await page.getByRole('dialog').getByRole('button', { name: '例会 30' }).tap();
+  await expect(page.getByRole('heading', { name: '例会 30' })).toBeVisible();
+  // The known promises don't wait for the service.
+  const answer = gate();
+  site.service.faults.add({ path: 'commitments', until: answer.opened });
+  await page.goBack();
+  await expect(promise).toBeInViewport();
+  answer.open();
+  await page.getByRole('button', { name: '进行中 40' }).tap();
+  await expect(page.getByRole('button', { name: '林晓：以后第0件' })).toBeInViewport();
+});
+
 test('a topic leads to its recordings; failed reads of people and topics can be repeated', async ({ page, person, site }) => {
   person.has(...MEETINGS, { id: 'c', title: '复盘', created_at: daysAgo(2), people: ['林晓'], topics: ['路线图'], decisions: ['恢复原计划'] });
   site.service.faults.add({ path: 'aggregates/people', status: 502, body: '<h1>502</h1>' });

@@ -1,9 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
 import type { Initiative } from '../assistant';
 import { icon, latest, withLoaderBar } from '../core';
 import '../core/ui/desk.css';
 import { inPieces } from '../core/lists/in-pieces';
 import { API, asText, inForm, listOf, read } from '../net';
+import { perUser } from '../net/per-user';
 import './commitments.css';
 import { openCommitment } from './commitment-sheet';
 import { dueIn, dueWords } from './due';
@@ -55,13 +57,19 @@ const FIRST_ROWS = 20;
 /** The chosen group, kept until the page is closed. */
 let chosen: Group | undefined;
 
+interface Portrait {
+  fulfillment_rate?: number;
+  total_commitments?: number;
+}
+
+/** The service's last replies, shown at once when the user returns. `all`: undefined until the commitments have been read. */
+const lastReplies = perUser((): { portrait?: Portrait; all?: Commitment[] } => ({}));
+
 /** The share of kept commitments, above the commitments themselves. */
 export function commitmentRing({ paint, reload, followUpOf, signal }: RingOptions) {
   const newest = latest();
-  let portrait: { fulfillment_rate?: number; total_commitments?: number } | undefined;
-  /** Undefined until they have been read. */
-  let all: Commitment[] | undefined;
-  let isReady = false;
+  const last = lastReplies();
+  let isReady = last.all !== undefined;
   let hasFailed = false;
   setTimeout(() => {
     isReady = true;
@@ -72,20 +80,21 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     const isNewest = newest.begin();
     const ask = <Data extends object>(address: string) => read<Data>(address, { retries: 2, signal }).catch(() => undefined);
     const [figures, list] = await Promise.all([
-      ask<NonNullable<typeof portrait>>(API.aggPortrait),
+      ask<Portrait>(API.aggPortrait),
       ask<{ commitments?: Commitment[] }>(API.commitmentsList),
     ]);
     if (!isNewest()) return;
     isReady = true;
     hasFailed = !list;
     // After a failure, the previous data stay.
-    portrait = figures ? inForm(figures, { numbers: ['fulfillment_rate', 'total_commitments'] }) : portrait;
-    all = list ? listOf(list.commitments, { texts: ['id', 'person_name', 'content', 'due', 'made_at_record'] }) : all;
+    if (figures) last.portrait = inForm(figures, { numbers: ['fulfillment_rate', 'total_commitments'] });
+    if (list) last.all = listOf(list.commitments, { texts: ['id', 'person_name', 'content', 'due', 'made_at_record'] });
     paint();
   };
 
   /** `areNeeded`: drafted messages can only be reached through the list of commitments. */
   const view = (areNeeded: boolean): TemplateResult | typeof nothing => {
+    const { portrait, all } = last;
     if (!portrait && !all?.length) return areNeeded && !all ? html`<section class="card promises">${unread()}</section>` : nothing;
     const of = (group: Group) => (all ?? []).filter((commitment) => groupOf(commitment) === group);
     const count = (group: Group) => of(group).length;
@@ -127,12 +136,13 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
   };
 
   const rows = (shown: Commitment[], group: Group) => {
-    if (!all) return unread();
+    if (!last.all) return unread();
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
-    return html`<ul>${inPieces(
+    // Each group has a list of its own, which begins at its top.
+    return keyed(group, html`<ul>${inPieces(
       shown.map((commitment) => row(commitment, group, () => openCommitment(commitment, group, followUpOf(commitment.id), reload))),
       FIRST_ROWS,
-    )}</ul>`;
+    )}</ul>`);
   };
 
   /**
@@ -144,8 +154,8 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     view,
     isReady: () => isReady,
     hasFailed: () => hasFailed,
-    isBeyond: (commitmentId?: string) => Boolean(commitmentId && all && !all.some(({ id }) => id === asText(commitmentId))),
-    areOnTime: () => all?.every((commitment) => groupOf(commitment) !== 'overdue') ?? false,
+    isBeyond: (commitmentId?: string) => Boolean(commitmentId && last.all && !last.all.some(({ id }) => id === asText(commitmentId))),
+    areOnTime: () => last.all?.every((commitment) => groupOf(commitment) !== 'overdue') ?? false,
   };
 }
 

@@ -3,7 +3,7 @@ import { briefing, type Initiative } from '../assistant';
 import { $, icon, latest, on, toast, type IconName, type Visit } from '../core';
 import { updateBadge } from '../core/ui/badges';
 import '../core/ui/desk.css';
-import { inPieces } from '../core/lists/in-pieces';
+import { drawUntil, inPieces } from '../core/lists/in-pieces';
 import { longList } from '../core/lists/long-list';
 import { onReturn } from '../core/moments/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
@@ -39,6 +39,9 @@ whenUserLeaves(() => (hasScanned = false));
 /** Reloads the newest visit. A change may end after the visit in which it was made. */
 let reload = async () => {};
 
+/** How far the commitments, which scroll by themselves, were scrolled in the last visit. */
+let commitmentsTop = 0;
+
 const LEAVE_MS = 400;
 const READ_MS = 600;
 const SAID_MS = 2400;
@@ -50,6 +53,9 @@ type State = 'loading' | 'loaded' | 'failed';
 
 export function enter(visit: Visit): void {
   const { view, signal } = visit;
+  const commitments = () => $('.promises ul', view);
+  // Before `longList` removes them.
+  signal.addEventListener('abort', () => (commitmentsTop = commitments()?.scrollTop ?? 0));
   const returnToPlace = longList(visit);
   const newest = latest();
   const keepSteady = steadyTaps();
@@ -214,4 +220,8 @@ export function enter(visit: Visit): void {
   on('new-day', load, signal);
   onReturn(() => (state === 'failed' || ring.hasFailed()) && load(), signal);
   void load();
+  const left = visit.returning && commitments();
+  if (!left) return;
+  drawUntil(() => left.scrollHeight - left.clientHeight >= commitmentsTop, view);
+  left.scrollTop = commitmentsTop;
 }
