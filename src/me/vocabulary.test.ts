@@ -16,7 +16,8 @@ test.each([
 
 test('a word stored while the industry packs are loading stays in the list', async () => {
   window.fetch = patchedFetch as typeof fetch;
-  let stored: unknown = { packs: [], terms: ['a'] };
+  // Some services send a word of digits as a number.
+  let stored: unknown = { packs: [], terms: [996] };
   let packs = Promise.resolve();
   service.reset(async ({ url, method, body }) => {
     if (method === 'PUT') stored = body;
@@ -33,7 +34,7 @@ test('a word stored while the industry packs are loading stays in the list', asy
   await vi.waitFor(() => expect(vocabulary.isStored).toBe(true));
   packsCome();
   await again;
-  expect(vocabulary.shown!.terms).toEqual(['a', 'b']);
+  expect(vocabulary.shown!.terms).toEqual(['996', 'b']);
 });
 
 test('adding a word after an incomplete reply erases no others', async () => {

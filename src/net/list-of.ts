@@ -28,4 +28,4 @@ export const identified = <Entry extends { id: string }>(value: Entry[] | null |
 export const asText = (value: unknown): string => (typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '');
 
 /** The non-empty texts of a list from the service. */
-export const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text) : []);
+export const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(asText).filter(Boolean) : []);
