@@ -7,6 +7,7 @@ import { meeting } from './meeting';
 import { refusal } from './refusal';
 import { expect, test } from './site';
 import { answerTo, frames, gate, settle } from './timing';
+import { drag } from './touch';
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
@@ -981,6 +982,36 @@ test('an answer that breaks off half-way stays on screen, and its question can b
     await expect(page.locator('[aria-busy="true"]')).toHaveCount(0);
   }
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(2);
+});
+
+test('a growing answer stays in sight, but doesn’t move the text of a reader who has scrolled up, until they ask again', async ({
+  page, person,
+}) => {
+  person.has({ id: 'a', title: '会', summary: Array.from({ length: 30 }, (_, place) => `第${place}句。\n\n`).join('') });
+  await person.open();
+  // As on iPhones, whose browser doesn't keep a reader in place by itself.
+  await page.addStyleTag({ content: '* { overflow-anchor: none !important; }' });
+  await open(page, '会');
+  await tab(page, '问答');
+  const ask = async (question: string) => {
+    await page.getByPlaceholder('问这段录音…').fill(question);
+    await page.getByRole('button', { name: '发送' }).tap();
+    await expect(page.getByText(question, { exact: true })).toBeInViewport();
+  };
+  const answer = page.locator('.kx-zchat-row.ai').last();
+  await ask('说了什么？');
+  await expect(answer).toHaveAttribute('aria-busy', 'false');
+  await expect(answer.getByText('第29句。')).toBeInViewport();
+
+  await ask('还有呢？');
+  await drag(page, [195, 200], [195, 600]);
+  // The text goes on moving after the finger has left it.
+  await frames(page, 30);
+  const read = page.getByText('第20句。').first();
+  const place = await read.boundingBox();
+  await expect(answer).toHaveAttribute('aria-busy', 'false');
+  expect(await read.boundingBox()).toEqual(place);
+  await ask('没有了？');
 });
 
 test('an answer with a drafted mail has a button to its confirmation until the mail is sent or refused', async ({ page, person }) => {

@@ -8,7 +8,7 @@ import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { openMoreSheet } from './actions/more-sheet';
-import { askTab } from './ask/ask-tab';
+import { askTab, followChat } from './ask/ask-tab';
 import { chatAbout } from './ask/recording-chat';
 import { openExport } from './export/export-record';
 import { keepFresh } from './keep-fresh';
@@ -162,11 +162,12 @@ function paint(visit: Visit): void {
   const body = $('.kx-zdt-scr', view)!;
   if (isOther || isOtherTab) restoreScrollPosition(reading.places.get(shown.tab) ?? { top: 0 }, body);
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
+  if (shown.tab === 'chat') followChat();
   if (shown.tab === 'chat' && !document.hidden) chatAbout(content.of).noteSeen();
 }
 
 /**
- * Draws the content anew for another recording. `keyed` wouldn't disconnect the old one's directives, and they would keep
+ * Draws the content anew for another recording or tab. `keyed` wouldn't disconnect the old one's directives, and they would keep
  * its transcript in memory.
  */
 const redrawnFor = (of: string, body: TemplateResult) => repeat([of], () => of, () => body);
@@ -197,7 +198,10 @@ function layer({ of, title, facts, record, tabs, body, bodyClass = '', inPlayBar
       )}
     </header>
     ${tabRow(tabs, tab.id)}
-    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${redrawnFor(of, body)}</div>
+    ${redrawnFor(
+      `${of} ${tab.id}`,
+      html`<div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${body}</div>`,
+    )}
     ${inPlayBar ? playBar(inPlayBar) : nothing}
   </div>`;
 }

@@ -6,7 +6,9 @@ const NEAR_END = 48;
  * function after each change of the text. `changed` gets whether the end is being followed.
  */
 export function followNewest(pane: HTMLElement, changed: (following: boolean) => void = () => undefined): () => void {
-  let following = true;
+  const nearEnd = () => pane.scrollHeight - pane.scrollTop - pane.clientHeight <= NEAR_END;
+  // A pane that was scrolled before is left at its place.
+  let following = pane.scrollTop === 0 || nearEnd();
   const set = (next: boolean) => {
     if (next === following) return;
     following = next;
@@ -14,7 +16,6 @@ export function followNewest(pane: HTMLElement, changed: (following: boolean) =>
   };
   let touching = false;
   let last = 0;
-  const nearEnd = () => pane.scrollHeight - pane.scrollTop - pane.clientHeight <= NEAR_END;
   pane.addEventListener('touchstart', () => (touching = true), { passive: true });
   for (const end of ['touchend', 'touchcancel']) {
     pane.addEventListener(end, () => {
@@ -34,4 +35,12 @@ export function followNewest(pane: HTMLElement, changed: (following: boolean) =>
   // The pane may also get smaller.
   new ResizeObserver(follow).observe(pane);
   return follow;
+}
+
+const followed = new WeakMap<HTMLElement, () => void>();
+
+/** `followNewest` for a pane that is drawn with its text: call it after each drawing. */
+export function keepAtNewest(pane: HTMLElement): void {
+  if (!followed.has(pane)) followed.set(pane, followNewest(pane));
+  followed.get(pane)!();
 }

@@ -9,6 +9,7 @@ import { awaitsDecision } from '../../core/drafts/stored-decisions';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/ui/typed';
 import { grow, sendsOnEnter } from '../../core/ui/growing-field';
+import { keepAtNewest } from '../../core/ui/follow-newest';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { repaint, showTab } from '../shown';
 import { chatAbout, problemOf, questionKey, answerText } from './recording-chat';
@@ -87,8 +88,19 @@ function send(record: Recording, question?: string, failed?: Exchange): void {
     if (!isAsked) typed.set(key, typed.text(key) || text);
     else if (question === undefined) typed.forget(key);
     repaint();
+    const pane = $('.kx-zdt-scr')!;
+    if (isAsked) pane.scrollTop = pane.scrollHeight;
   });
   growNow();
 }
 
-const growNow = () => grow($('.kx-zchat-in')!);
+/** Keeps the end of the chat in sight, unless the reader has scrolled up. Without questions, the tab is read from its top. */
+export function followChat(): void {
+  const pane = $('.kx-zdt-scr')!;
+  if ($('.kx-zchat-row', pane)) keepAtNewest(pane);
+}
+
+function growNow(): void {
+  grow($('.kx-zchat-in')!);
+  followChat();
+}

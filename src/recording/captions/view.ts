@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { $$ } from '../../core';
-import { followNewest } from '../../core/ui/follow-newest';
+import { keepAtNewest } from '../../core/ui/follow-newest';
 import { currentRecording } from '../current';
 import { paragraphsOf } from './paragraphs';
 import type { CaptionState } from './state';
@@ -25,7 +25,7 @@ export function drawCaptions(state: CaptionState, unavailable: boolean): void {
     ],
     host,
   );
-  for (const pane of $$('.kx-stream-src, .kx-stream-trg', host)) follow(pane);
+  for (const pane of $$('.kx-stream-src, .kx-stream-trg', host)) keepAtNewest(pane);
 }
 
 /** The unfinished sentence stands at the end of the last paragraph. */
@@ -36,11 +36,4 @@ function paragraphs(final: string, partial: string) {
         ? html`<span class="partial">${partial}</span>`
         : nothing}</p>`,
   );
-}
-
-const followed = new WeakMap<HTMLElement, () => void>();
-
-function follow(pane: HTMLElement): void {
-  if (!followed.has(pane)) followed.set(pane, followNewest(pane));
-  followed.get(pane)!();
 }
