@@ -124,6 +124,15 @@ describe('paging', () => {
     expect([pages.ended, pages.failed]).toEqual([true, false]);
   });
 
+  test('results found without a network stay in place when the service’s are added', async () => {
+    serve(...from(1040, 25));
+    const results = new PagedList(() => undefined, '预算');
+    results.showLocal(list('1030 7'));
+    results.reopen();
+    await readAll(results);
+    expect(ids(results.records)).toBe(`1030 7 ${ids(from(1040, 25)).replace('1030 ', '')}`);
+  });
+
   test('an invalid entry doesn’t end the list', async () => {
     const { held } = serve(...from(5000, 45));
     held[30] = null as unknown as Recording;

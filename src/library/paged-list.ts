@@ -85,8 +85,10 @@ export class PagedList {
     for (const { id } of page) this.recentlyRead.add(id);
     // Invalid entries count, too.
     this.ended = end < offset + PAGE_SIZE;
-    this.list.records = offset > 0 ? appendPage(held, shown) : mergeHead(held, shown, this.ended, this.alone);
-    this.next = offset > 0 ? end : Math.max(end, this.records.length);
+    // Search results that were found on this device stay where they are.
+    const isMore = offset > 0 || this.query;
+    this.list.records = isMore ? appendPage(held, shown) : mergeHead(held, shown, this.ended, this.alone);
+    this.next = isMore ? end : Math.max(end, this.records.length);
   }
 
   /** Merges a newer first page. */
