@@ -4,7 +4,7 @@ import { KestroAuth } from '../net';
 import { signIn } from '../net/user.fixture';
 import { fetchFiles, readFiles, readLedger } from './files';
 import { settings } from './settings';
-import { card, changeCard, unsynced, type CardState } from './state';
+import { card, changeCard, unsynced } from './state';
 
 test('a file that the card lists twice is shown once', async () => {
   const file = (name: string) => ({ name, size: 1, durationMs: 1, synced: false });
@@ -39,10 +39,7 @@ test('a transfer ends with the new list of files: until then, nothing is offered
   expect([card().syncing, unsynced(card())]).toEqual([false, []]);
 });
 
-test.each<[string, Partial<CardState>, Partial<CardState>]>([
-  ['seen in the status', { syncingName: 'a' }, { syncingName: '', syncDone: 1 }],
-  ['too short to be seen there', {}, { entries: [{ name: 'a', size: 1, durationMs: 1, synced: true }] }],
-])('a transfer whose end the shell never reports has ended soon after its last file, %s', async (_, during, after) => {
+test('a transfer whose end the shell never reports has ended soon after its last file was imported, not before', async () => {
   vi.useFakeTimers();
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('token');
   const idle = () => undefined;
@@ -52,10 +49,12 @@ test.each<[string, Partial<CardState>, Partial<CardState>]>([
   window.KestroNative = { penScan: idle, penStatus: () => ({}), penSync, penList } as unknown as InjectedBridge;
   changeCard({ state: 'ready', syncing: false, entries: [file(false)] });
   void fetchFiles();
-  changeCard(during);
+  changeCard({ syncingName: 'a' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  changeCard({ syncingName: '', syncDone: 1 });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(card().syncing).toBe(true);
-  changeCard(after);
+  changeCard({ entries: [file(true)] });
   await vi.advanceTimersByTimeAsync(30_000);
   expect([card().syncing, card().error, unsynced(card())]).toEqual([false, '', []]);
   vi.useRealTimers();

@@ -49,7 +49,7 @@ const failureText = (message = '') =>
 const CHECK_MS = 5000;
 /** A transfer without progress is given up after half an hour. */
 const MAX_STALLED_CHECKS = 360;
-/** After its last file, or a lost connection, it is given up sooner: not every shell reports the end of the transfer. */
+/** With all files imported, or a lost connection, it is given up sooner: not every shell reports the end of the transfer. */
 const MAX_CHECKS_AT_END = 4;
 
 /**
@@ -98,16 +98,13 @@ function untilStalled<Result>(names: string[], transfer: () => Promise<Result>):
     let lastProgress = progress();
     let stalledChecks = 0;
     let wasDisconnected = false;
-    let hasBegun = false;
     const check = () => {
-      const { state, syncingName, syncDone, syncTotalCount } = card();
       const now = progress();
       stalledChecks = now === lastProgress ? stalledChecks + 1 : 0;
       lastProgress = now;
-      wasDisconnected ||= state !== 'ready';
-      hasBegun ||= syncingName !== '';
-      // Short files are fetched between two statuses, which then never name them.
-      const isAtEnd = wasDisconnected || !isIncomplete(names) || (hasBegun && !syncingName && syncDone >= syncTotalCount);
+      wasDisconnected ||= card().state !== 'ready';
+      // The shell may still be importing a file that it has fetched: another transfer would import it twice.
+      const isAtEnd = wasDisconnected || !isIncomplete(names);
       if (stalledChecks >= (isAtEnd ? MAX_CHECKS_AT_END : MAX_STALLED_CHECKS)) reject(new Error('同步超时'));
       else after(CHECK_MS, 'sync', check);
     };
