@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { emit, fmtPosition, icon, iconInText, openRecord } from '../../core';
-import { dueDay, todoName, type Todo } from '../../core/todos';
+import { dueText, todoName, type Todo } from '../../core/todos';
 import '../../core/ui/tick.css';
 import { changeTodo, tickTodo } from './changes';
 import { openTodoSheet } from './sheets';
@@ -37,7 +37,7 @@ function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
     const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');
     parts.push(html`<b>未指派</b> · <button type="button" data-assign=${id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`);
   }
-  if (bucket !== 'today' && due) parts.push(`${dueDay(due)} 到期`);
+  if (bucket !== 'today' && due) parts.push(dueText(due));
   if (typeof at === 'number') {
     parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`}
       @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);

@@ -75,6 +75,9 @@ export function dayOf(word: DayWord, today = new Date()): string {
 /** 昨天, 今天, 明天, 3月18日: a due day, given as YYYY-MM-DD. Another text, such as 下周, stays as it is. */
 export const dueDay = (due: string) => (due === dayOf('明天') ? '明天' : fmtDay(`${due}T00:00`) || due);
 
+/** 3月18日 到期. What the service has heard in other words, such as 尽快, is no day and stays as it is. */
+export const dueText = (due: string) => (bucketOf(due) === 'undated' ? due : `${dueDay(due)} 到期`);
+
 /** The local day as YYYY-MM-DD. */
 export function isoDay(day: Date): string {
   const two = (value: number) => String(value).padStart(2, '0');

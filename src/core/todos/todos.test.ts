@@ -5,7 +5,7 @@ import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
 import { emit } from '../events';
 import { recordings } from '../records';
-import { dayOf, dueDay, reminderTime, todos, type TodoChange } from '.';
+import { dayOf, dueText, reminderTime, todos, type TodoChange } from '.';
 
 const NOW = new Date('2026-08-05T10:00');
 
@@ -136,13 +136,13 @@ test.each([
 });
 
 test.each([
-  ['2026-08-04', '昨天'],
-  ['2026-08-05', '今天'],
-  ['2026-08-06', '明天'],
-  ['2026-08-09', '8月9日'],
-  ['2025-12-31', '2025年12月31日'],
-  ['下周', '下周'],
-])('on the 5th of August 2026, the due day %s is called %s', (due, name) => expect(dueDay(due)).toBe(name));
+  ['2026-08-04', '昨天 到期'],
+  ['2026-08-05', '今天 到期'],
+  ['2026-08-06', '明天 到期'],
+  ['2026-08-09', '8月9日 到期'],
+  ['2025-12-31', '2025年12月31日 到期'],
+  ['尽快', '尽快'],
+])('on the 5th of August 2026, a todo that is due %s says %s', (due, text) => expect(dueText(due)).toBe(text));
 
 test('a reminder counts from the day on which the todo is due', () => {
   expect(reminderTime('due_09', '2026-01-01')).toEqual(new Date(2026, 0, 1, 9));

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, recordings, type Recording } from '../../core';
-import { dayOf, dueDay, todos, type DayWord, type TodoChange } from '../../core/todos';
+import { dayOf, dueText, todos, type DayWord, type TodoChange } from '../../core/todos';
 import '../../core/ui/tick.css';
 import { tellFailure } from '../failure-text';
 import { langOf } from '../language/apply-translation';
@@ -51,7 +51,7 @@ function row(record: Recording, { id, title, owner, due, status }: TodoItem & To
               type="button" data-ztassign=${id} aria-label=${`指给我：${title}`} @click=${() => change({ owner: '我' })}
             >指给我</button>`}
         ${due
-          ? html`<span>${dueDay(due)} 到期</span>`
+          ? html`<span>${dueText(due)}</span>`
           : html`<b>未定</b>${WORDS.map((word) => html`<button
               type="button" data-ztdue=${id} aria-label=${`${word}：${title}`} @click=${() => change({ due: dayOf(word) })}
             >${word}</button>`)}`}
