@@ -97,6 +97,8 @@ function onPop(event: PopStateEvent): void {
   if (isLeaving && isSame(place, here()) && (depth > 0 || (isCaught && !walk))) return history.back();
   if (mayReturn) {
     if (!isSame(place, here())) show(place, true);
+    // A finger that swipes back has moved the screen already.
+    if (event.hasUAVisualTransition) document.documentElement.dataset.kxMove = 'tab';
   } else if (depth > 0) {
     return history.back();
   } else {
