@@ -3,6 +3,7 @@ import { carryOut, workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
 import { speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
+import { drafted } from './drafted';
 import { expect, test } from './site';
 import { answerTo, gate, settle, watchRequests } from './timing';
 import { giveVoice, speak } from './voice';
@@ -100,6 +101,16 @@ test('the list of today shows five todos first, and the others after a tap', asy
   await page.getByRole('button', { name: '还有 2 件' }).tap();
   await expect(page.getByRole('checkbox')).toHaveCount(7);
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
+});
+
+test('drafts that are too old for the list of todos are counted there, and found among the messages', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  for (let index = 0; index < 52; index++) drafted(site.service.store.account(person.phone), 'a', `报价${index}`);
+  await person.open();
+  await go(page, 'todohub');
+  await expect(page.locator('[data-apr]')).toHaveCount(50);
+  await page.getByRole('button', { name: '另有 2 份更早的草稿' }).tap();
+  await expect(page.getByRole('dialog', { name: '消息中心' })).toBeVisible();
 });
 
 test('postponing a todo can be undone, also after the first attempt to undo it has failed', async ({ page, person, site }) => {

@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, icon, iconInText, navigateTo, on, type Visit } from '../../core';
+import { $, App, icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpenTodo, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
@@ -14,7 +14,7 @@ import { steadyTaps } from '../../core/ui/steady-taps';
 import { briefing } from '../briefing';
 import { onReturn } from '../../core/moments/on-return';
 import { rowBlocks } from '../row-blocks';
-import { isAwaiting, type RunSummary } from '../runs/agent-run';
+import { isAwaiting, pendingOf, type RunSummary } from '../runs/agent-run';
 import { openDraft } from './draft-page';
 import './hub.css';
 import { todoRow } from './row';
@@ -49,6 +49,13 @@ function listed(all: Todo[]): Todo[] {
 }
 
 const listedDrafts = () => (filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : []);
+
+/** The number of drafts whose runs are too old for the service's list. Only messages lead to them. */
+function countOlderDrafts(): number {
+  const { runs = [], pending = 0 } = briefing.now ?? {};
+  const isKnown = filter === 'today' && briefing.outcome.drafts === 'read';
+  return isKnown ? Math.max(0, pending - runs.reduce((sum, run) => sum + pendingOf(run), 0)) : 0;
+}
 
 export const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
 
@@ -125,7 +132,8 @@ const failure = (retry: () => void) =>
 
 function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateResult {
   const drafts = listedDrafts();
-  if (shown.length + drafts.length === 0) {
+  const older = countOlderDrafts();
+  if (shown.length + drafts.length + older === 0) {
     if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) {
       return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
     }
@@ -140,6 +148,9 @@ function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateRe
   return html`<div class="desk-rows od-th-list">
     ${keyed(filter, rows(shown.slice(0, first)))}
     ${rowBlocks(drafts, (block) => block.map(draftRow))}
+    ${older
+      ? html`<button type="button" class="more" @click=${() => App.openMessages()}>另有 ${older} 份更早的草稿 · 在消息中心查看</button>`
+      : nothing}
     ${isAllShown ? rows(rest) : nothing}
     ${!isAllShown && rest.length
       ? html`<ul class="row-block"><li><button type="button" class="more" @click=${showAll}>还有 ${rest.length} 件</button></li></ul>`
