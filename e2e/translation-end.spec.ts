@@ -250,9 +250,10 @@ test('a lecture left while its last words are awaited is saved once, and appears
   const read = page.waitForResponse('**/translate-sessions?**');
   await page.evaluate(() => window.__kxNavigateTo('talk-records'));
   await read;
-  await expect(page.locator('#od-rc-count')).toHaveText('加载中…');
+  await expect(page.locator('#od-rc-list')).toHaveText('1 段翻译已保留在本机，稍后自动存档');
   line.open();
   await expect(page.locator('#od-rc-count')).toHaveText('共 1 条');
+  await expect(page.locator('#od-rc-list')).not.toContainText('已保留在本机');
   const records = () => site.service.shownRecords(person.phone).length;
   await expect.poll(records).toBe(1);
   await page.clock.runFor(5000);

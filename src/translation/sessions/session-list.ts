@@ -4,8 +4,9 @@ import { fmtDur, fmtWhen, icon, latest, on, timeOf, type IconName } from '../../
 import { onReturn } from '../../core/moments/on-return';
 import { awaited, unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
-import { API, loadTokens, read, whenUserLeaves } from '../../net';
+import { API, dataOwner, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
+import { keptTalks } from './kept-talks';
 import { saveLostTalks } from './save-talk';
 import { languagesOf, sessionsOf, type TranslateSession } from './session';
 import { openSession, type SessionEvents } from './session-sheet';
@@ -21,9 +22,8 @@ export class SessionList {
   failed = false;
   /** The service may have more sessions than it returns. */
   isCut = false;
-  private loaded: TranslateSession[] | null = null;
-  /** Above 0 while talks are being saved that may belong into the list. */
-  private saving = 0;
+  /** Null while unknown. */
+  items: TranslateSession[] | null = null;
   private filter: Filter = 'all';
   private readonly loads = latest();
   /** Draws the current screen. A request of an earlier screen may end here too. */
@@ -33,13 +33,8 @@ export class SessionList {
   constructor(private readonly unfiltered = LIMIT) {
     whenUserLeaves(() => {
       this.loads.begin();
-      this.loaded = null;
+      this.items = null;
     });
-  }
-
-  /** Null while unknown. An empty list counts as unknown while talks are being saved. */
-  get items(): TranslateSession[] | null {
-    return this.saving > 0 && this.loaded?.length === 0 ? null : this.loaded;
   }
 
   get isFiltered(): boolean {
@@ -59,10 +54,7 @@ export class SessionList {
   }
 
   private async saveLost(): Promise<void> {
-    this.saving++;
-    const hasSaved = await saveLostTalks();
-    this.saving--;
-    if (hasSaved) await this.load();
+    if (await saveLostTalks()) await this.load();
     else this.changed();
   }
 
@@ -74,17 +66,17 @@ export class SessionList {
     const reply = await read<{ items?: TranslateSession[] }>(address).catch(() => undefined);
     if (!isNewest()) return;
     if (reply) {
-      this.loaded = sessionsOf(reply).filter((session) => timeOf(session) >= since);
-      this.isCut = this.loaded.length >= LIMIT;
+      this.items = sessionsOf(reply).filter((session) => timeOf(session) >= since);
+      this.isCut = this.items.length >= LIMIT;
     }
-    this.failed = !this.loaded;
+    this.failed = !this.items;
     this.changed();
   };
 
   filters(): TemplateResult {
     const choose = (filter: Filter) => () => {
       this.filter = filter;
-      this.loaded = null;
+      this.items = null;
       this.failed = false;
       this.changed();
       void this.load();
@@ -101,7 +93,7 @@ export class SessionList {
   }
 
   private drop({ id }: TranslateSession): void {
-    this.loaded = this.loaded?.filter((session) => session.id !== id) ?? null;
+    this.items = this.items?.filter((session) => session.id !== id) ?? null;
     this.changed();
     void this.load();
   }
@@ -130,12 +122,15 @@ function row(session: TranslateSession, events: SessionEvents): TemplateResult {
   </button></li>`;
 }
 
-/** The failure, loading or empty state; nothing when there are rows. */
-export function listState(list: SessionList, empty: unknown): TemplateResult | typeof nothing {
-  if (list.failed) {
-    const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';
-    return unread(list.load, reason);
-  }
-  if (!list.items) return awaited(undefined, 'od-foot');
-  return list.items.length === 0 ? html`<div class="state">${icon('document')}${empty}</div>` : nothing;
+/** What stands above the rows or in their place. Talks that the service doesn't have yet are counted: they would seem lost. */
+export function listState(list: SessionList, empty: unknown): TemplateResult {
+  const unsaved = keptTalks().filter(({ owner }) => owner === dataOwner()).length;
+  return html`${unsaved > 0 ? html`<p class="od-foot">${unsaved} 段翻译已保留在本机，稍后自动存档</p>` : nothing}${stateOf(list, unsaved, empty)}`;
+}
+
+function stateOf({ failed, items, isFiltered, load }: SessionList, unsaved: number, empty: unknown): TemplateResult | typeof nothing {
+  if (failed) return unread(load, loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录');
+  if (!items) return awaited(undefined, 'od-foot');
+  const isEmpty = items.length === 0 && (unsaved === 0 || isFiltered);
+  return isEmpty ? html`<div class="state">${icon('document')}${empty}</div>` : nothing;
 }
