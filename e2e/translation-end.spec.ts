@@ -339,6 +339,8 @@ test('a lecture whose archiving failed is archived at the next visit', async ({ 
   site.service.faults.add({ path: 'records', method: 'POST', status: 502, times: 1 });
   await page.goBack();
   await expect(page.locator('.od-r')).toContainText('未存档');
+  // The service has it: only its archiving has failed.
+  await expect(page.getByText('已保留在本机')).toHaveCount(0);
   await page.locator('.phone-bottombar [data-proto-go=rec]').tap();
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await expect(page.getByText('已存纪要')).toBeVisible();

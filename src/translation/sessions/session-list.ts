@@ -124,7 +124,7 @@ function row(session: TranslateSession, events: SessionEvents): TemplateResult {
 
 /** What stands above the rows or in their place. Talks that the service doesn't have yet are counted: they would seem lost. */
 export function listState(list: SessionList, empty: unknown): TemplateResult {
-  const unsaved = keptTalks().filter(({ owner }) => owner === dataOwner()).length;
+  const unsaved = keptTalks().filter(({ owner, session }) => owner === dataOwner() && !session).length;
   return html`${unsaved > 0 ? html`<p class="od-foot">${unsaved} 段翻译已保留在本机，稍后自动存档</p>` : nothing}${stateOf(list, unsaved, empty)}`;
 }
 
