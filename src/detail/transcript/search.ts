@@ -10,8 +10,8 @@ import { repaint } from '../shown';
 import { drawSentence } from './lazy-blocks';
 import { readScrollPosition, restoreScrollPosition, type ScrollPosition } from './scroll-position';
 
-// Search within a transcript. Only matching sentences are listed. Clearing the search scrolls to the selected one, or back to
-// where the reader was.
+// Search within a transcript. Only matching sentences are listed. Clearing the search scrolls to the last chosen one, or back
+// to where the reader was.
 
 interface Search {
   recordId: string;
@@ -21,10 +21,10 @@ interface Search {
   /** The searched data. They change when the transcript is corrected or translated. */
   sources: unknown[];
   found: Turn[];
-  /** The index of the selected match; -1 if there is none. */
+  /** The index of the selected match; -1 before the first step. */
   at: number;
-  /** The reader's place before the search. */
-  before?: ScrollPosition;
+  /** Where the whole transcript is shown again after the search. */
+  end?: ScrollPosition;
 }
 
 const none: Search = { recordId: '', text: '', query: '', sources: [], found: [], at: -1 };
@@ -52,22 +52,18 @@ export function endSearch(): void {
 function searchFor(record: Recording, text: string): void {
   const query = text.trim();
   const body = $('.kx-zdt-scr')!;
-  const { found, at, before = readScrollPosition(body) } = search;
-  const selected = found[at]?.sentences[0]?.index;
+  const { end = readScrollPosition(body) } = search;
   search = query
-    ? { recordId: record.id, text, query, sources: sourcesOf(record), found: find(record, query), at: -1, before }
+    ? { recordId: record.id, text, query, sources: sourcesOf(record), found: find(record, query), at: -1, end }
     : none;
   repaint();
   if (query) body.scrollTop = 0;
-  else restoreScrollPosition(selected === undefined ? before : { sentence: selected, top: body.clientHeight / 3 }, body);
+  else restoreScrollPosition(end, body);
 }
 
-/** Selects a match by its sentence. */
-export function selectMatch(sentence: number): void {
-  const at = search.found.findIndex(({ sentences }) => sentences[0]!.index === sentence);
-  if (at < 0) return;
-  search.at = at;
-  repaint();
+/** The end of the search will lead to this sentence. */
+export function endSearchAt(sentence: number): void {
+  if (search.query) search.end = { sentence, top: $('.kx-zdt-scr')!.clientHeight / 3 };
 }
 
 function step(by: 1 | -1): void {
@@ -75,7 +71,9 @@ function step(by: 1 | -1): void {
   if (length === 0) return;
   search.at = search.at < 0 && by < 0 ? length - 1 : (search.at + by + length) % length;
   repaint();
-  drawSentence(search.found[search.at]!.sentences[0]!.index)?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  const { index } = search.found[search.at]!.sentences[0]!;
+  drawSentence(index)?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  endSearchAt(index);
 }
 
 export function searchRow(record: Recording): TemplateResult {

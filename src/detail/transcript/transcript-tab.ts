@@ -10,7 +10,7 @@ import { qualityNote } from '../quality-note';
 import { hasAudio } from '../content/minutes';
 import { initialOf, speakerName, separatedVoices, speakerOrder, speakersOf, toneOf } from '../content/speakers';
 import { segmentsOf, turnsOf, type Sentence, type Turn } from '../content/turns';
-import { searchIn, searchRow, selectMatch } from './search';
+import { endSearchAt, searchIn, searchRow } from './search';
 import { lazyBlocks } from './lazy-blocks';
 import { openSpeakerNames } from './speaker-names';
 import './transcript.css';
@@ -113,14 +113,14 @@ function needsSpace(text: string): boolean {
   return /[!-~\u00c0-\u024f\u0400-\u04ff]$/.test(text);
 }
 
-/** Moves playback to the tapped sentence, and selects it while searching. A paused recording stays paused. */
+/** Moves playback to the tapped sentence; a paused recording stays paused. A search ends at the sentence. */
 function choose(event: Event, record: Recording): void {
   if (getSelection()?.isCollapsed === false) return;
   const target = event.target as Element;
   const second = target.closest<HTMLElement>('[data-seek]')?.dataset.seek;
   if (second && hasAudio(record)) player.seek(record, Number(second));
   const turn = target.closest<HTMLElement>('.turn');
-  if (turn) selectMatch(Number($('[data-i]', turn)!.dataset.i));
+  if (turn) endSearchAt(Number($('[data-i]', turn)!.dataset.i));
 }
 
 function voicesCard(record: Recording): TemplateResult | typeof nothing {
