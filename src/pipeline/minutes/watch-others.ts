@@ -1,4 +1,4 @@
-import { App, isProcessing, on } from '../../core';
+import { App, on, stateOf } from '../../core';
 import { rereadList } from '../reread-list';
 import { pending } from './pending-queue';
 
@@ -12,7 +12,8 @@ export function watchOthers(): void {
   let timer = 0;
   const look = () => {
     clearTimeout(timer);
-    const isAwaited = App.records.some((record) => isProcessing(record) && !pending.has(record.id));
+    // The list tells nothing of the steps after the transcription.
+    const isAwaited = App.records.some((record) => stateOf(record) === 'transcribing' && !pending.has(record.id));
     // The return to a hidden page reads the list anyway.
     if (isAwaited) timer = window.setTimeout(() => document.hidden || rereadList(), PAUSE_MS);
   };
