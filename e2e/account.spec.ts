@@ -23,6 +23,29 @@ async function setPassword(page: Page) {
   await form.getByRole('button', { name: '重置密码' }).tap();
 }
 
+test('a visitor who isn’t signed in never sees the app, not even before the sign-in screen has arrived', async ({ page }) => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  const scripts = gate();
+  await page.route('**/assets/*', async (route) => {
+    await scripts.opened;
+    await route.continue();
+  });
+  await page.goto('/odalen/app/', { waitUntil: 'commit' });
+  await expect(page.getByText('AI 助手')).toBeAttached();
+  await expect(page.getByText('AI 助手')).toBeHidden();
+  // The backdrops of other overlays fade in.
+  const firstBackdrop = page.evaluate(() => new Promise((resolve) => {
+    const look = () => {
+      const cover = document.querySelector('#kx-entry-gate');
+      if (cover) resolve(getComputedStyle(cover).backgroundColor);
+      else requestAnimationFrame(look);
+    };
+    look();
+  }));
+  scripts.open();
+  expect(await firstBackdrop).toBe('rgb(247, 246, 242)');
+});
+
 test('before the user has agreed, the page sends nothing and stores no device id', async ({ page, site }) => {
   const asked: string[] = [];
   page.on('request', (request) => asked.push(request.url()));
