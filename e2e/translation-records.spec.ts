@@ -84,6 +84,17 @@ test('saved texts open whole and in their own languages, and leave a text alone 
   await expect(result).toHaveText('[de] 还没翻译');
 });
 
+test('the latest translations can be read on a phone in landscape', async ({ page, person, site }) => {
+  const text = { kind: 'text', title: '早上好', created_at: Date.now(), segments: [{ src: '早上好', dst: 'Bonjour' }] };
+  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [{ ...text, id: 'a' }] });
+  await page.setViewportSize({ width: 740, height: 360 });
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  const row = page.locator('.od-r');
+  await row.scrollIntoViewIfNeeded();
+  await expect(row).toBeInViewport({ ratio: 1 });
+});
+
 test('the days above saved translations change at midnight', async ({ page, person, site }) => {
   const evening = new Date().setHours(23, 59);
   const text = { id: 'a', kind: 'text', title: '晚安', created_at: evening - 60_000, segments: [{ src: '晚安', dst: 'Good night' }] };
