@@ -12,3 +12,16 @@ test('an export waits while the network is lost, and contains all minutes', asyn
   dispatchEvent(new Event('online'));
   expect(await all).toEqual(['a', 'b', 'c', 'd', 'e', 'f']);
 });
+
+test('a long export leaves a part of the service’s rate limit to the screens', async () => {
+  vi.useFakeTimers();
+  service.reset(() => new Response('text'));
+  const all = allMinutes(Array.from({ length: 200 }, (_, index) => String(index)), () => undefined);
+  await vi.waitFor(() => expect(service.calls.length).toBeGreaterThan(100));
+  for (let second = 0; second < 50; second++) await vi.advanceTimersByTimeAsync(1000);
+  expect(service.calls.length).toBeLessThan(150);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.waitFor(() => expect(service.calls).toHaveLength(200));
+  vi.useRealTimers();
+  expect(await all).toHaveLength(200);
+});

@@ -35,13 +35,28 @@ let resumeAt = 0;
 
 const until = (time: number) => new Promise((resolve) => setTimeout(resolve, time - Date.now()));
 
+/** The service allows each user about 200 requests a minute. An export leaves some of them to the screens. */
+const READS_PER_MINUTE = 120;
+
+/** When each read began or may begin, by `performance.now()`. */
+const turns: number[] = [];
+
+async function untilMyTurn(): Promise<void> {
+  const now = performance.now();
+  const turn = Math.max(now, (turns.at(-READS_PER_MINUTE) ?? -Infinity) + 60_000);
+  turns.push(turn);
+  if (turn > now) await new Promise((resolve) => setTimeout(resolve, turn - now));
+}
+
 const FAULT_PAUSE_MS = 400;
 
 /** Reads an address. Repeats the request once after a server error, and waits out the rate limit. */
 export async function readPatiently(address: string, signal = userSignal()): Promise<Response> {
   const deadline = Date.now() + PATIENCE_MS;
   for (let hasFailed = false; ; ) {
+    await untilMyTurn();
     if (Date.now() < resumeAt) await until(resumeAt);
+    signal.throwIfAborted();
     const response = await fetchFile(address, { signal, __kestroTimeoutMs: ANSWER_MS });
     // An HTML page comes from a gateway or a public network, not from the service.
     if (response.ok && response.headers.get('Content-Type')?.includes('text/html')) throw new Error('服务暂时不可用，请稍后重试');
