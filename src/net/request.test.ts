@@ -213,7 +213,7 @@ test('a refused upload isn’t repeated as the user who has signed in meanwhile 
   expect(service.calls.map(({ headers }) => headers.get('Authorization'))).toEqual(['Bearer token of A']);
 });
 
-test('a rate limit blocks only reads, for the given time within limits', async () => {
+test('a rate limit blocks only reads, for the given time within limits; those of the screens wait for its end', async () => {
   vi.useFakeTimers();
   for (const [retryAfter, seconds] of [[null, 5], ['0', 5], ['60', 20], ['0.5', 1]] as const) {
     service.answer = () => Response.json({ ok: false }, { status: 429, headers: retryAfter ? { 'Retry-After': retryAfter } : {} });
@@ -226,7 +226,14 @@ test('a rate limit blocks only reads, for the given time within limits', async (
     vi.advanceTimersByTime(1);
     expect((await patchedFetch(path)).status).toBe(200);
   }
+  vi.stubGlobal('fetch', patchedFetch);
+  const answers = [429, 200];
+  service.answer = () => Response.json({ ok: true, data: { a: 1 } }, { status: answers.shift() });
+  const reading = read(path);
+  await vi.advanceTimersByTimeAsync(5500);
   vi.useRealTimers();
+  vi.unstubAllGlobals();
+  expect(await reading).toEqual({ a: 1 });
 });
 
 test.each([

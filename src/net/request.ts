@@ -14,7 +14,7 @@ export async function patchedFetch(input: Input, init: KestroInit = {}): Promise
   if (!isKestroApi(url)) return fetchWithRetry(target, init);
   if (isAuthEndpoint(url)) return fetchWithRetry(target, withAppKey(target, init));
   if (requestMethod(target, init) === 'GET') {
-    if (performance.now() < rateCooldownUntil) return rateLimitedResponse();
+    if (rateCooldownMs() > 0) return rateLimitedResponse();
     if (!(target instanceof Request) && !init.signal)
       return coalesceGet(`${loadTokens().access} ${url}`, () => sendKestroApi(target, init));
     return sendKestroApi(target, init);
@@ -82,6 +82,10 @@ async function coalesceGet(key: string, run: () => Promise<Response>): Promise<R
 }
 
 let rateCooldownUntil = 0;
+
+/** The time until reads are allowed again; 0 without a rate limit. */
+export const rateCooldownMs = () => Math.max(0, rateCooldownUntil - performance.now());
+
 const RATE_MESSAGE = '操作过于频繁，请稍后再试';
 
 let showRateMessage: (message: string) => void = () => undefined;

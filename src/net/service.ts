@@ -1,5 +1,6 @@
 import { withoutNulls } from '../shell/without-nulls';
 import { dataOf } from './envelope';
+import { rateCooldownMs } from './request';
 import { ServiceError } from './service-error';
 import { isWork, KestroTimeoutError, type KestroInit } from './timeouts';
 import { beginWork } from './unrepeatable';
@@ -12,7 +13,7 @@ export interface AskOptions {
   signal?: AbortSignal;
   /** Limit until the response head; `requestTimeoutMs` has the defaults. */
   timeoutMs?: number;
-  /** Number of retries of a read after a server error or a lost connection. */
+  /** Number of retries of a read after a server error, a lost connection or a rate limit. */
   retries?: number;
   /** Sends a request of its own in place of sharing one that is under way. */
   anew?: boolean;
@@ -38,9 +39,9 @@ export async function read<Data extends object>(
       const { status, cause } = error as ServiceError;
       // At most one retry after a time-out: the user has waited long already.
       const most = cause instanceof KestroTimeoutError ? Math.min(retries, 1) : retries;
-      const mayPass = status === 0 || status >= 500;
+      const mayPass = status === 0 || status === 429 || status >= 500;
       if (!mayPass || isWork(address) || ++tries > most || isOver()) throw error;
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS * tries));
+      await new Promise((resolve) => setTimeout(resolve, rateCooldownMs() + PAUSE_MS * tries));
       if (isOver()) throw error;
     }
   }
