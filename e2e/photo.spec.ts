@@ -22,16 +22,24 @@ const openCamera = async (page: Page) => {
   await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
 };
 
-test('a failed translation of a line in a photo can be retried, and the picture can be saved', async ({ page, person, site }) => {
+test('a long line of a photo can be read whole, its failed translation be retried, and the picture be saved', async ({
+  page, person, site,
+}) => {
   const running = await watchCameras(page);
+  const src = '本店招牌牛肉面选用新鲜牛腱，慢火炖煮六小时，汤头浓郁。不吃香菜的客人请提前告诉服务员。';
+  site.service.faults.add({
+    path: 'translate/photo', status: 200, headers: { 'content-type': 'application/json' }, body: JSON.stringify({ items: [{ src }] }),
+  });
   await person.open();
   await openCamera(page);
   site.service.faults.add({ path: 'translate/text', status: 500, times: 1 });
   await page.getByRole('button', { name: '拍照', exact: true }).tap();
   await expect(page.getByText('翻译失败 · 原文已保留')).toBeVisible();
   expect(await running()).toBe(0);
+  const hidden = await page.getByLabel('编辑第1行原文').evaluate((field) => field.scrollHeight - field.clientHeight);
+  expect(hidden, 'height of the text beyond its field').toBe(0);
   await page.getByRole('button', { name: '重新翻译' }).tap();
-  await expect(page.getByText('[en] 本地服务的示例文字')).toBeVisible();
+  await expect(page.getByText(`[en] ${src}`)).toBeVisible();
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '保存图片' }).tap();
   expect((await download).suggestedFilename()).toMatch(/^odalen-photo-\d+\.jpg$/);

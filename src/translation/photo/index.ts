@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { announce, icon, latest, LAYER, openOverlay, toast } from '../../core';
 import { copyText } from '../../core/device/copy-text';
 import { base64Of, saveFile } from '../../core/device/save-file';
+import { grow } from '../../core/ui/growing-field';
 import { screenHead } from '../../core/ui/screen-head';
 import { keepingFocus } from '../../core/ui/keeping-focus';
 import { featureEnabled } from '../../net/features';
@@ -169,7 +170,7 @@ export function openPhoto(saved: () => void): void {
     <button type="button" class="dst" lang=${line.dst ? textPair.tl : nothing} title="复制译文" ?disabled=${!line.dst}
       @click=${() => copyText(line.dst)}>${line.dst || '翻译失败 · 原文已保留'}</button>
     <textarea rows="1" lang=${textPair.sl === 'auto' ? nothing : textPair.sl} aria-label="编辑第${index + 1}行原文"
-      .value=${line.src}></textarea>
+      .value=${line.src} @input=${({ currentTarget }: Event) => grow(currentTarget as HTMLElement)}></textarea>
     <div><button type="button" class="chip" @click=${() => copyText(line.src)}>复制原文</button>
       <button type="button" class="chip"
         @click=${({ currentTarget }: Event) => retranslate(line, currentTarget as HTMLButtonElement)}>重新翻译</button></div>
@@ -183,6 +184,7 @@ export function openPhoto(saved: () => void): void {
       element,
     );
     if (step.name === 'crop') step.editor.draw(element.querySelector('canvas')!);
+    element.querySelectorAll('textarea').forEach(grow);
   }
 
   signal.addEventListener('abort', () => {
