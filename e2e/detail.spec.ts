@@ -123,6 +123,12 @@ test('a tap on a sentence moves playback there; the transcript follows until the
   await page.getByRole('slider', { name: '播放进度' }).fill('900');
   await expect(page.locator('[aria-current]')).toBeInViewport();
   expect(await position(page)).toBeGreaterThanOrEqual(900);
+  // So it does if that sentence is hidden behind the search field.
+  const short = page.locator('[data-i="363"]');
+  await short.evaluate((sentence) => sentence.scrollIntoView());
+  await page.getByRole('slider', { name: '播放进度' }).fill('871.3');
+  await expect(short).toHaveAttribute('aria-current');
+  expect((await short.boundingBox())!.y).toBeGreaterThan(200);
 
   // A reader who has scrolled away stays there, even when the transcript is redrawn.
   await page.locator('.kx-zdt-scr').evaluate((body) => body.scrollTo(0, 0));

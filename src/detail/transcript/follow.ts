@@ -46,5 +46,7 @@ export function followPlayback(body: HTMLElement): void {
 export function isInSight(element: HTMLElement, body: HTMLElement, margin = 0): boolean {
   const { top, bottom } = element.getBoundingClientRect();
   const frame = body.getBoundingClientRect();
-  return bottom > frame.top && top < frame.bottom - frame.height * margin;
+  // The search field stays above the scrolled text, and covers its beginning.
+  const begin = $('.kx-zdt-langbar', body)?.getBoundingClientRect().bottom ?? frame.top;
+  return bottom > begin && top < frame.bottom - frame.height * margin;
 }
