@@ -17,11 +17,12 @@ test('a long export leaves a part of the service’s rate limit to the screens',
   vi.useFakeTimers();
   service.reset(() => new Response('text'));
   const all = allMinutes(Array.from({ length: 200 }, (_, index) => String(index)), () => undefined);
-  await vi.waitFor(() => expect(service.calls.length).toBeGreaterThan(100));
-  for (let second = 0; second < 50; second++) await vi.advanceTimersByTimeAsync(1000);
-  expect(service.calls.length).toBeLessThan(150);
-  await vi.advanceTimersByTimeAsync(10_000);
-  await vi.waitFor(() => expect(service.calls).toHaveLength(200));
+  const sent: number[] = [];
+  while (service.calls.length < 200) {
+    await vi.advanceTimersByTimeAsync(10_000);
+    sent.push(service.calls.length);
+  }
   vi.useRealTimers();
   expect(await all).toHaveLength(200);
+  expect(sent[5]).toBeLessThan(160);
 });

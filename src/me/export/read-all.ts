@@ -35,17 +35,18 @@ let resumeAt = 0;
 
 const until = (time: number) => new Promise((resolve) => setTimeout(resolve, time - Date.now()));
 
-/** The service allows each user about 200 requests a minute. An export leaves some of them to the screens. */
-const READS_PER_MINUTE = 120;
+/** The service allows each user about 200 requests a minute. At this pace, a long export leaves half of them to the screens. */
+const PACE_MS = 600;
+/** The first reads needn't keep the pace: most exports have no more. */
+const READS_AHEAD = 50;
 
-/** When each read began or may begin, by `performance.now()`. */
-const turns: number[] = [];
+/** When the last read is due at this pace, by `performance.now()`. */
+let due = -Infinity;
 
-async function untilMyTurn(): Promise<void> {
+async function keepPace(): Promise<void> {
   const now = performance.now();
-  const turn = Math.max(now, (turns.at(-READS_PER_MINUTE) ?? -Infinity) + 60_000);
-  turns.push(turn);
-  if (turn > now) await new Promise((resolve) => setTimeout(resolve, turn - now));
+  due = Math.max(due, now - READS_AHEAD * PACE_MS) + PACE_MS;
+  if (due > now) await new Promise((resolve) => setTimeout(resolve, due - now));
 }
 
 const FAULT_PAUSE_MS = 400;
@@ -54,7 +55,7 @@ const FAULT_PAUSE_MS = 400;
 export async function readPatiently(address: string, signal = userSignal()): Promise<Response> {
   const deadline = Date.now() + PATIENCE_MS;
   for (let hasFailed = false; ; ) {
-    await untilMyTurn();
+    await keepPace();
     if (Date.now() < resumeAt) await until(resumeAt);
     signal.throwIfAborted();
     const response = await fetchFile(address, { signal, __kestroTimeoutMs: ANSWER_MS });
