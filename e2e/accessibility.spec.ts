@@ -93,7 +93,7 @@ test('accessibility (axe): photo translation', async ({ page, person }) => {
   await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
   await expectUsable(page, 'camera');
   await page.getByRole('button', { name: '拍照', exact: true }).tap();
-  await expect(page.getByText('[en] 本地服务的示例文字')).toBeVisible();
+  await expect(page.getByRole('button', { name: '[en] 本地服务的示例文字', exact: true })).toBeVisible();
   await expectUsable(page, 'photograph');
 });
 
