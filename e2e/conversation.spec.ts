@@ -380,6 +380,16 @@ test('speech on a slow connection is reported as delayed, not as unrecognized', 
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
+test('who speaks before the microphone is open is asked to speak again', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => (navigator.mediaDevices.getUserMedia = () => new Promise(() => undefined)));
+  const { press, release } = await openConversation(page);
+  await press('me');
+  await page.waitForTimeout(600);
+  await release();
+  await expect(page.getByText('未识别到这句话')).toBeVisible();
+});
+
 const CALLS = [['', true], [', also when the key is released before the microphone is back', false]] as const;
 for (const [when, isRefused] of CALLS) test(`a phone call that takes the microphone leaves the words before it${when}`, async ({
   page, person,

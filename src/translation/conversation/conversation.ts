@@ -114,7 +114,11 @@ export class Conversation implements SpokenTalk {
     const tooShort = Date.now() - this.heldAt < SHORTEST_MS;
     if (cancelled || tooShort || !turn.hasSound) {
       this.drop(turn);
-      return cancelled ? 'cancelled' : tooShort ? 'too-short' : undefined;
+      if (cancelled) return 'cancelled';
+      if (tooShort) return 'too-short';
+      // The microphone wasn't open yet: the system may still be asking the user for it.
+      this.note({ isNotUnderstood: true });
+      return undefined;
     }
     this.trailing.push(turn);
     this.lastDelivery = this.microphone.delivered();
