@@ -59,6 +59,8 @@ test('on the engine of iPhones, signing in, recording, returning to a row of a l
   const place = () => phone.run((row) => Math.round(document.querySelector(row)!.getBoundingClientRect().top), ROW);
   await expect.poll(place).toBeLessThan(600);
   const before = await place();
+  for (const tab of ['me', 'rec']) await phone.tap(`.phone-bottombar [data-proto-go=${tab}]`);
+  await expect.poll(place).toBe(before);
   await phone.tap(`${ROW} .kx-rl-bd`);
   await shown('[data-proto-state=summary].active').toContain('很短。');
   await phone.tap('.kx-zdt-dh .bk');

@@ -56,15 +56,17 @@ export function show(place: Place, returning: boolean): void {
   if (previous && isOther) passFocusOn(focused, previous, target, returning);
 }
 
-/** Scroll position of each view when it was left. All views share one scroller. */
+/** Scroll position of each view when it was left. WebKit forgets that of a hidden element. */
 const places = new Map<string, number>();
 
+/** The list of recordings scrolls by itself; all other views share one scroller. */
+const scrollerOf = (view: string) => $(view === 'rec' ? '.phone-rec-list' : '.phone-screen-content')!;
+
 function keepingPlace(previous: string | null, target: string, returning: boolean, change: () => void): void {
-  const scroller = $('.phone-screen-content')!;
-  if (previous) places.set(previous, scroller.scrollTop);
+  if (previous) places.set(previous, scrollerOf(previous).scrollTop);
   change();
   const comesBack = returning || viewOf(target)?.root;
-  scroller.scrollTop = (comesBack && places.get(target)) || 0;
+  scrollerOf(target).scrollTop = (comesBack && places.get(target)) || 0;
 }
 
 /** The focused element of each view when it was left. */
