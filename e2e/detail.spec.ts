@@ -654,6 +654,26 @@ test('corrections of two devices are merged; deleting the recording discards uns
   await expect(field).toHaveCount(0);
 });
 
+test('after a look at another screen, minutes and transcript are where their reader left them', async ({ page, person }) => {
+  person.has(meeting(200, { title: '周会' }));
+  await person.open();
+  await open(page, '周会');
+  const body = page.locator('.kx-zdt-scr');
+  const top = () => body.evaluate((element) => Math.round(element.scrollTop));
+  for (const name of ['纪要', '转写']) {
+    await tab(page, name);
+    await expect.poll(() => body.evaluate((element) => element.scrollHeight - element.clientHeight)).toBeGreaterThan(300);
+    await body.evaluate((element) => element.scrollTo(0, 300));
+    await frames(page, 2);
+    const before = await top();
+    await page.evaluate(() => window.__kxNavigateTo('vocab'));
+    await expect(body).toBeHidden();
+    await page.goBack();
+    await expect(body).toBeVisible();
+    await expect.poll(top).toBe(before);
+  }
+});
+
 test('playback can be stopped on every screen; deleting its recording or making a new one ends it', async ({ page, person, site }) => {
   person.has(audible({ id: 'a', title: '甲会' }), audible({ id: 'b', title: '乙会' }));
   for (const id of ['a', 'b']) site.service.store.saveAudio(id, 'audio/wav', silence(600, 8000));

@@ -236,5 +236,8 @@ export function enterRecord(visit: Visit): void {
   });
   takeUpOpened();
   paint(visit);
+  const body = $('.kx-zdt-scr', view);
+  // While the screen was left, browsers forgot how far it was scrolled.
+  if (visit.returning && body) restoreScrollPosition(reading.places.get(shown.tab) ?? { top: 0 }, body);
   showWantedMoment();
 }
