@@ -6,7 +6,7 @@ window.fetch = () => new Promise((resolve) => answers.push((id) => resolve(Respo
 render(
   html`<header class="phone-topbar"><h1 class="title"></h1><p class="sub"></p></header>
     <div class="phone-screen-content">
-      <section class="phone-view active" data-proto-state="rec"></section>
+      <section class="phone-view active" data-proto-state="rec"><div class="phone-rec-list"></div></section>
       <section class="phone-view" data-proto-state="summary"></section>
     </div>`,
   document.body,
