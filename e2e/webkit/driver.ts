@@ -8,8 +8,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 // Drives a small browser with the engine of iPhones, a Debian package, over WebDriver. It runs full screen on a virtual
 // display of a phone's size.
 
-/** Simulates the microphone, and allows it without a question. */
-const ARGUMENTS = ['--automation', '-f', '--enable-media-stream=1', '--enable-mock-capture-devices=1', '-F', '-MockCaptureDevicesPrompt'];
+/** Simulates the microphone, and allows it without a question. As on iPhones, only touches allow sound. */
+const ARGUMENTS = [
+  '--automation', '-f', '--media-playback-requires-user-gesture=1',
+  '--enable-media-stream=1', '--enable-mock-capture-devices=1', '-F', '-MockCaptureDevicesPrompt',
+];
 const ANSWER_MS = 30_000;
 
 /** The key under which WebDriver names an element. */

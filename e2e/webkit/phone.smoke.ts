@@ -22,7 +22,7 @@ const NUMBER = '13000000001';
 const ROWS = 60;
 const ROW = '[data-id=r45]';
 
-test('on the engine of iPhones, signing in, recording, returning to a row of a long list, and playing a recording work', async ({
+test('on the engine of iPhones, a user can sign in, record, return to a row of a long list, play a recording, and hear a translation', async ({
   service, address, phone,
 }) => {
   const { records } = service.store.account(NUMBER);
@@ -111,4 +111,21 @@ test('on the engine of iPhones, signing in, recording, returning to a row of a l
   // The player skips a long silence.
   await play('r2', { segments: [{ text: '开始。', start_sec: 0, end_sec: 2 }, { text: '后来。', start_sec: 120, end_sec: 170 }] });
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^02:0[1-9] /);
+
+  // Translations are spoken seconds after the touch that has unlocked sound.
+  service.faults.add({ path: 'translate/tts', delayMs: 6000 });
+  await phone.tap('.kx-zdt-dh .bk');
+  await phone.tap('.phone-bottombar [data-proto-go=talk]');
+  await phone.tap('.od-modes button');
+  await shown('[data-proto-state=talk-live].active').toContain('按住说话');
+  const outcome = await phone.run(() => new Promise<string>((resolve) => {
+    const { play } = HTMLMediaElement.prototype;
+    HTMLMediaElement.prototype.play = function () {
+      const playing = play.call(this);
+      playing.then(() => resolve('played'), (error: Error) => resolve(error.name));
+      return playing;
+    };
+    window.__odTts('こんにちは', undefined, undefined, 'ja');
+  }));
+  expect(outcome).toBe('played');
 });

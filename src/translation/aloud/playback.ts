@@ -13,16 +13,27 @@ declare global {
 const UNMEASURED_GAIN = 2.2;
 const LATE_END_MS = 1500;
 
+/** The media element for speech. On iPhones, one that has been loaded during a touch may start later, too. */
+let speaker: HTMLAudioElement | undefined;
+
 /** To be called during a touch: from then on, sound may play at any time. */
 export function unlockSound(): AudioContext | undefined {
   try {
     window.__odAC ??= new AudioContext();
     // After a phone call, the state on an iPhone is "interrupted".
     if (window.__odAC.state !== 'running') window.__odAC.resume().catch(() => undefined);
+    speaker ??= speakerOf(window.__odAC);
+    if (speaker.paused) speaker.load();
   } catch {
     // a media element plays instead
   }
   return window.__odAC;
+}
+
+function speakerOf(context: AudioContext): HTMLAudioElement {
+  const mediaElement = new Audio();
+  connect(context, new MediaElementAudioSourceNode(context, { mediaElement }), UNMEASURED_GAIN);
+  return mediaElement;
 }
 
 export const soundMayPlay = () => window.__odAC?.state === 'running';
@@ -53,9 +64,9 @@ export async function playSound(encoded: ArrayBuffer, signal: AbortSignal): Prom
 /** Plays a sound through a media element. Resolves at its end, after a failure, or with the signal. */
 export async function playElement(content: Blob, signal: AbortSignal): Promise<void> {
   const address = URL.createObjectURL(content);
-  const element = new Audio(address);
-  // Connected to a suspended context, the element would be silent.
-  if (soundMayPlay()) connect(window.__odAC!, new MediaElementAudioSourceNode(window.__odAC!, { mediaElement: element }), UNMEASURED_GAIN);
+  // While its context is suspended, the speaker is silent.
+  const element = (soundMayPlay() && speaker) || new Audio();
+  element.src = address;
   await new Promise<void>((resolve) => {
     // The system may pause it for a phone call or a lost headset, and never resume.
     element.onended = element.onerror = element.onpause = () => resolve();
