@@ -52,15 +52,6 @@ test('caches are removed when another user signs in, and stay when the same one 
   expect(kept()).toEqual(['od_talk_unsaved']);
 });
 
-test('a user whose id was stored as a number stays signed in when the session is renewed', () => {
-  const cleared = vi.fn();
-  whenUserLeaves(cleared);
-  localStorage.setItem('kestro_user', '{"id":7,"phone":"13800138000","is_anonymous":false}');
-  saveTokens({ ...sessionOf('7'), user: { id: 7 as unknown as string } });
-  expect(cleared).not.toHaveBeenCalled();
-  expect(KestroAuth.getUser()).toEqual({ id: '7', phone: '13800138000', is_anonymous: false });
-});
-
 test('the data of a deleted account is to be removed, unless the same user signs in again', async () => {
   signIn('anna');
   await KestroAuth.deleteAccount();

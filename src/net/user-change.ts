@@ -70,8 +70,9 @@ export function userLeaves(deleted?: string): void {
   }
 }
 
-/** The id as text: earlier versions stored it as the service sent it, which may be a number. */
-const idOf = (user: { id?: string | number } | null) => user?.id?.toString();
+interface StoredUser {
+  id?: string;
+}
 
 /** Calls `restart` when another tab has signed this page's user out, or another one in. */
 export function watchOtherPages(restart: () => void): void {
@@ -83,17 +84,17 @@ export function watchOtherPages(restart: () => void): void {
     if (shown && shown !== dataOwner()) userLeaves();
     restart();
   };
-  const idIn = (stored: string | null) => idOf(JSON.parse(stored ?? 'null') as object | null);
-  addEventListener('storage', ({ key, oldValue, newValue }) => key === 'kestro_user' && compare(idIn(oldValue), idIn(newValue)));
+  const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
+  addEventListener('storage', ({ key, oldValue, newValue }) => key === 'kestro_user' && compare(idOf(oldValue), idOf(newValue)));
   // A page in the back/forward cache gets no storage events: compare when it is shown again.
   let left: string | null;
   addEventListener('pagehide', () => (left = loadItem('kestro_user')));
-  addEventListener('pageshow', ({ persisted }) => persisted && compare(idIn(left), idIn(loadItem('kestro_user'))));
+  addEventListener('pageshow', ({ persisted }) => persisted && compare(idOf(left), idOf(loadItem('kestro_user'))));
 }
 
 /** The signed-in user, or the last one after an ended session. */
 export function dataOwner(): string | undefined {
-  return idOf(loadJson('kestro_user')) ?? loadItem(OWNER) ?? undefined;
+  return loadJson<StoredUser>('kestro_user')?.id ?? loadItem(OWNER) ?? undefined;
 }
 
 /** Call it when the service has ended the session. */

@@ -1,6 +1,6 @@
 import { inForm } from '../list-of';
 import { loadItem, loadJson, saveItem, saveJson } from '../storage';
-import { dataOwner, noteUser } from '../user-change';
+import { noteUser } from '../user-change';
 import { withoutNulls } from '../../shell/without-nulls';
 
 export interface TokenSet {
@@ -83,8 +83,9 @@ export const profileOf = (user: UserProfile): UserProfile => inForm(withoutNulls
 /** Merges the reply's user into the stored profile. Fields that the reply leaves out stay, such as the phone number. */
 export function saveUser(sent: UserProfile): void {
   const user = profileOf(sent);
-  const before: UserProfile = (!user.id || user.id === dataOwner() ? loadUser() : null) ?? {};
   noteUser(user.id);
+  const known = loadUser();
+  const before: UserProfile = (!user.id || known?.id === user.id ? known : null) ?? {};
   saveJson('kestro_user', {
     ...before,
     ...user,
