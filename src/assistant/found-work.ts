@@ -1,31 +1,17 @@
 import { App, openRecord } from '../core';
 import { dotted } from '../core/text/facts';
 import { contains, markedText } from '../core/text/marked-text';
-import { dueDay } from '../core/todos';
+import { dueDay, type Todo } from '../core/todos';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
-
-interface TodoHit {
-  title?: string;
-  owner?: string;
-  record_id?: string;
-  record_title?: string;
-  risk_level?: string;
-  due?: string;
-}
-
-interface ArtifactHit {
-  filename?: string;
-  path: string;
-  kind?: string;
-}
+import type { DocumentEntry } from './workspace/documents';
 
 /** Results of the global search: todos of all recordings. */
 export const foundTodos: ResultKind = {
   type: 'todo',
   heading: '待办',
   async find(query) {
-    const { todos } = await read<{ todos?: TodoHit[] }>(API.wsTodosAll);
+    const { todos } = await read<{ todos?: Todo[] }>(API.wsTodosAll);
     return listOf(todos)
       .filter(({ title, owner, record_title }) => contains([title, owner, record_title].join(''), query))
       .slice(0, 5)
@@ -43,7 +29,7 @@ export const foundArtifacts: ResultKind = {
   type: 'artifact',
   heading: '产出',
   async find(query) {
-    const { artifacts } = await read<{ artifacts?: ArtifactHit[] }>(API.wsArtifacts());
+    const { artifacts } = await read<{ artifacts?: DocumentEntry[] }>(API.wsArtifacts());
     return listOf(artifacts)
       .filter(({ filename }) => contains(filename, query))
       .slice(0, 6)

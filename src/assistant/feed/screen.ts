@@ -16,7 +16,7 @@ import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';
 import { todoRow } from '../todos/row';
 import './feed.css';
-import { firstTodos, initiativeDue, initiativeText, peopleLine, personOf, runTitle, topicLine, topicOf } from './texts';
+import { firstTodos, initiativeDue, initiativeText, peopleLine, personOf, runTitle, topicLine, topicOf, type Item } from './texts';
 
 const MOST_ROWS = 3;
 
@@ -99,13 +99,7 @@ function matters(about: Briefing): TemplateResult {
   return html`${rows}<ul>${repeat(first, ({ id }) => id, (todo) => todoRow(todos.now(todo)))}</ul>`;
 }
 
-interface Matter {
-  title: string;
-  record_title?: string;
-  owner?: string;
-}
-
-function matterRow(item: Matter, about: Briefing, index: number, tag: TemplateResult, open: () => void, lead?: string): TemplateResult {
+function matterRow(item: Item, about: Briefing, index: number, tag: TemplateResult, open: () => void, lead?: string): TemplateResult {
   const topic = topicOf(about, item);
   const facts = [lead, item.record_title, topic && `话题「${topic}」`].filter(Boolean).join(' · ');
   return html`<button type="button" class="desk-row od-r" data-go="todohub" @click=${open}>

@@ -7,7 +7,7 @@ import type { RunSummary } from '../runs/agent-run';
 
 type People = Pick<Briefing, 'people'>;
 
-interface Item {
+export interface Item {
   title?: string;
   content?: string;
   owner?: string;

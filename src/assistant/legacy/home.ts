@@ -26,11 +26,7 @@ const CHIPS = [
 ];
 
 /** Data that only this page reads; the rest comes from the briefing. */
-interface Own {
-  documents: DocumentEntry[];
-  meetings: number;
-  overdue: number;
-}
+type Own = Pick<Affairs, 'documents' | 'meetings' | 'overdue'>;
 
 /** The assistant's earlier home: a summary, priorities and suggested questions. */
 export function enter(visit: Visit): void {
