@@ -172,7 +172,7 @@ async function readAll(): Promise<boolean> {
   const current = generation;
   const isWhole = (await Promise.all([readParts(URGENT), readParts(REST)])).every(Boolean);
   if (current !== generation) return false;
-  if (isWhole && began >= changedAt) readAt = began;
+  if (isWhole) readAt = began;
   saveSnapshot();
   return isWhole;
 }
@@ -199,16 +199,14 @@ export const briefing = {
    * and the result is false.
    */
   refresh(anew = false): Promise<boolean> {
-    if (!anew && Date.now() - readAt < FRESH_MS) return Promise.resolve(true);
+    if (!anew && readAt >= changedAt && Date.now() - readAt < FRESH_MS) return Promise.resolve(true);
     if (reading) return reading;
     const own = readAll().finally(() => reading === own && (reading = undefined));
     return (reading = own);
   },
 
   /** Reads the runs and the number of drafts again, after a decision. */
-  async refreshRuns(): Promise<void> {
-    await readAgain(readRuns);
-  },
+  refreshRuns: (): Promise<boolean> => readAgain(readRuns),
 
   /** Reads the follow-ups again. False when that fails. */
   refreshInitiatives: (): Promise<boolean> => readAgain(readInitiatives),
@@ -269,10 +267,7 @@ on('people-merged', ({ name, aliases }) => {
   void briefing.refresh();
 });
 
-function markOutdated(): void {
-  changedAt = Date.now();
-  readAt = 0;
-}
+const markOutdated = () => void (changedAt = Date.now());
 
 on('record-hidden', () => emit('briefing-changed'));
 on('record-kept', () => emit('briefing-changed'));
