@@ -9,7 +9,7 @@ import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/d
 import { decisionOn } from '../../core/drafts/stored-decisions';
 import { markdown } from '../../core/markdown';
 import { comingRecord } from '../../core/records/coming';
-import { awaited } from '../../core/ui/state';
+import { awaited, unread } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { told } from '../../core/ui/told';
 import { roleName } from '../runs/agent-run';
@@ -68,10 +68,7 @@ function card(record: Recording): TemplateResult {
   const steps = drafting.get(record.id);
   if (steps !== undefined) return draftingState(steps);
   if (recordId !== record.id || state === 'loading') return awaited();
-  if (state === 'failed') {
-    return html`<div class="state">${icon('warning')}<strong>加载确认项失败</strong><span>网络抖动，${problem}</span>
-      <button type="button" class="button primary" @click=${() => void load(record.id)}>重试</button></div>`;
-  }
+  if (state === 'failed') return unread(() => void load(record.id), '加载确认项失败', `网络抖动，${problem}`);
   if (isStillDrafting()) return draftingState(0);
   const waiting = groups();
   const gone = goneDrafts();
