@@ -266,7 +266,7 @@ function behind(group: ApprovalGroup): unknown {
   return html`<details ?open=${isNewer}>
     <summary>${isNewer ? 'AI 又写了一份新的草稿' : 'AI 写的草稿'}</summary>
     ${isNewer ? inFull(draft.approval) : bodyOf(draft.approval)}
-    <button type="button" class="button" aria-disabled=${isLocked(shown.recordId, idOf(group))}
+    <button type="button" class="button wide" aria-disabled=${isLocked(shown.recordId, idOf(group))}
       @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
   </details>`;
 }

@@ -24,7 +24,7 @@ export async function launchMultiRuns(): Promise<void> {
     request: { record_id: record.id, roles: ROLES },
     begin: {},
     fold: foldByRole,
-    content: (all) => html`<ul class="desk-rows run-timeline" id="kx-multi-box">${ROLES.map((role) => cell(role, all[role]))}</ul>`,
+    content: (all) => html`<ul class="desk-rows" id="kx-multi-box">${ROLES.map((role) => cell(role, all[role]))}</ul>`,
     hasFailed: (all) => ROLES.some((role) => all[role] && statusOf(all[role]) === 'error'),
   });
   if (ended) toast('6 角色并发跑完');

@@ -62,7 +62,7 @@ export const enter = listScreen<Output>({
   id: 'kx-oh-list',
   loading: '正在加载产出',
   address: () => TABS[shown]!.address,
-  above: (load) => html`<div id="kx-oh-tabs" role="tablist">
+  above: (load) => html`<div id="kx-oh-tabs" class="filters" role="tablist">
     ${Object.entries(TABS).map(([name, { label, icon: sign, list }]) => {
       const choose = () => {
         shown = name;
