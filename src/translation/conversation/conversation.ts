@@ -2,7 +2,7 @@ import { announce, toast } from '../../core';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../../core/speech/join-segments';
 import { spokenDraft, type SessionDraft } from '../sessions/session';
-import type { SpokenTalk } from '../sessions/talk-screen';
+import type { Changed, SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
 import type { Troubles } from '../speech/banner';
@@ -40,7 +40,7 @@ export class Conversation implements SpokenTalk {
   /** One entry for each text that is being spoken or waits for its turn. */
   private readonly spoken: Turn[] = [];
 
-  constructor(private readonly changed: () => void, private readonly signal: AbortSignal) {
+  constructor(private readonly changed: Changed, private readonly signal: AbortSignal) {
     this.microphone = new TalkMicrophone({
       onFrame: (frame) => (this.trailing[0] ?? this.held)?.send(frame),
       onLost: () => this.held && void this.openMicrophone(),
@@ -79,10 +79,6 @@ export class Conversation implements SpokenTalk {
     return this.microphone.hasBegun;
   }
 
-  get finished(): number {
-    return this.turns.reduce((sum, turn) => sum + turn.finished, 0);
-  }
-
   press(side: Side): void {
     if (this.held || this.signal.aborted) return;
     this.stopSpeaking();
@@ -90,6 +86,7 @@ export class Conversation implements SpokenTalk {
     this.heldAt = Date.now();
     const turn = new Turn(side, Math.round(this.microphone.seconds), {
       onText: () => this.note(turn.isEmpty ? {} : { complaint: undefined, isNotUnderstood: false }),
+      onPair: () => this.changed(true),
       onTranslated: (text) => {
         // Only the newest turn is spoken.
         if (this.turns.at(-1) !== turn) return;
@@ -190,7 +187,7 @@ export class Conversation implements SpokenTalk {
       if (talkConfig.subOnly) announce(turn.text.dst, turn.languages.to);
       if (isNewest) this.speakSoon(turn, 0);
     }
-    this.changed();
+    this.changed(true);
   }
 
   private missed(turn: Turn): void {

@@ -51,11 +51,6 @@ export class Turn {
     return this.whole !== undefined;
   }
 
-  /** The number of finished texts, for `SpokenTalk`. */
-  get finished(): number {
-    return this.interpreter.subtitles.pairs.length + Number(this.complete);
-  }
-
   get unheard(): Omit<UnheardSpeech, 'at'> | undefined {
     const { unheard: frames, subtitles } = this.interpreter;
     if (frames.length === 0) return undefined;

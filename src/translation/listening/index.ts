@@ -9,7 +9,6 @@ import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
 import { NewestPill } from '../speech/newest-pill';
 import { cardBlocks } from './card-blocks';
-import { addToCards } from './cards';
 import { Lecture } from './lecture';
 import './listening.css';
 
@@ -104,10 +103,7 @@ export function enter(visit: Visit): void {
 
   publish({
     __odListenState: () => lecture,
-    __odListenAppendFinal: (src, dst) => {
-      addToCards(lecture.cards, { src, dst }, lecture.seconds, Date.now());
-      screen.changed();
-    },
+    __odListenAppendFinal: (src, dst) => lecture.add({ src, dst }),
   });
   const clock = setInterval(paint, 1000);
   screen.signal.addEventListener('abort', () => clearInterval(clock));

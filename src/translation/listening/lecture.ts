@@ -2,7 +2,7 @@ import { announce, toast } from '../../core';
 import { onReturn } from '../../core/moments/on-return';
 import { SoundQueue } from '../aloud/sound-queue';
 import { spokenDraft, type SessionDraft } from '../sessions/session';
-import type { SpokenTalk } from '../sessions/talk-screen';
+import type { Changed, SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
 import type { Troubles } from '../speech/banner';
@@ -34,7 +34,7 @@ export class Lecture implements SpokenTalk {
   private interpreter!: Interpreter;
   private readonly sounds: SoundQueue;
 
-  constructor(private readonly changed: () => void, private readonly signal: AbortSignal) {
+  constructor(private readonly changed: Changed, private readonly signal: AbortSignal) {
     this.microphone = new TalkMicrophone({
       onFrame: (frame) => this.interpreter.send(frame),
       onLost: () => void this.listen(),
@@ -49,10 +49,6 @@ export class Lecture implements SpokenTalk {
   /** The sentence under way. */
   get live(): Pair {
     return this.interpreter.subtitles.live;
-  }
-
-  get finished(): number {
-    return this.cards.reduce((sum, { pairs }) => sum + pairs.length, 0);
   }
 
   get mayHaveWords(): boolean {
@@ -79,6 +75,11 @@ export class Lecture implements SpokenTalk {
       this.note({ hasNoMicrophone: true });
       toast('无法访问麦克风，请授权后重试');
     }
+  }
+
+  add(pair: Pair): void {
+    addToCards(this.cards, pair, this.seconds, Date.now());
+    this.changed(true);
   }
 
   note(change: Troubles): void {
@@ -148,10 +149,6 @@ export class Lecture implements SpokenTalk {
     if (!headset) this.sounds.clear();
     else if (!hadOne) this.reconnect();
     this.changed();
-  }
-
-  private add(pair: Pair): void {
-    addToCards(this.cards, pair, this.seconds, Date.now());
   }
 
   private askForTouch(): void {

@@ -6,7 +6,6 @@ afterEach(() => vi.useRealTimers());
 
 /** A talk whose last words were said without a network, which doesn't come back. */
 class UnheardTalk implements SpokenTalk {
-  finished = 0;
   mayHaveWords = true;
   draft = () => ({ kind: 'listen' as const, segments: [{ src: '' }] });
   unheardSpeech = () => [{ at: 0, understood: { src: '', dst: '' }, languages: { from: 'en', to: 'zh' }, frames: [Int16Array.of(1)] }];

@@ -10,8 +10,6 @@ import { UnheardCopy, type UnheardSpeech } from './unheard-speech';
 
 /** A conversation or a lecture. */
 export interface SpokenTalk {
-  /** The number of finished texts. */
-  readonly finished: number;
   /** False while nothing can have been said. */
   readonly mayHaveWords: boolean;
   /** The text so far. */
@@ -32,7 +30,10 @@ const COPY_MS = 2000;
 /** Shown in place of the listening state. */
 export const ENDING = '正在整理最后几句…';
 
-type TalkClass<Talk> = new (changed: () => void, signal: AbortSignal) => Talk;
+/** `isFinal`: a text is complete. */
+export type Changed = (isFinal?: boolean) => void;
+
+type TalkClass<Talk> = new (changed: Changed, signal: AbortSignal) => Talk;
 
 /** A talk on its screen. Its text is stored as it grows, and saved however the screen is left. */
 export class TalkScreen<Talk extends SpokenTalk> {
@@ -46,7 +47,6 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private readonly own = ownTalk();
   private readonly unheard = new UnheardCopy(this.own.id);
   private frame = 0;
-  private kept = 0;
   /** The text has changed since the last copy. */
   private hasNews = false;
 
@@ -76,12 +76,10 @@ export class TalkScreen<Talk extends SpokenTalk> {
   }
 
   /** Texts change many times a second; the screen is drawn once a frame. */
-  readonly changed = (): void => {
+  readonly changed: Changed = (isFinal) => {
     this.hasNews = true;
-    const { finished } = this.talk;
     // A hidden page gets no frames, and may be killed.
-    if (finished !== this.kept && !this.signal.aborted) void this.copy();
-    this.kept = finished;
+    if (isFinal && !this.signal.aborted) void this.copy();
     this.frame ||= requestAnimationFrame(this.paint);
   };
 
