@@ -48,13 +48,9 @@ export async function playSound(encoded: ArrayBuffer, signal: AbortSignal): Prom
   connect(context, source, gain);
   await new Promise<void>((resolve) => {
     // A context that the system suspends never reports the end.
-    const timer = setTimeout(resolve, Math.ceil((sound.duration || 1) * 1000) + LATE_END_MS);
-    const end = () => {
-      clearTimeout(timer);
-      resolve();
-    };
-    source.onended = end;
-    signal.addEventListener('abort', end, { once: true });
+    setTimeout(resolve, sound.duration * 1000 + LATE_END_MS);
+    source.onended = () => resolve();
+    signal.addEventListener('abort', () => resolve(), { once: true });
     source.start();
   });
   source.stop();

@@ -43,17 +43,13 @@ export class SoundQueue {
         break;
       }
       if (signal.aborted) continue;
-      const bytes = decode(this.pieces.shift()!);
-      if (bytes) await playSound(bytes, signal).catch(() => undefined);
+      // A piece that can't be decoded is left out.
+      await playPiece(this.pieces.shift()!, signal).catch(() => undefined);
     }
     this.current = undefined;
   }
 }
 
-function decode(base64: string): ArrayBuffer | undefined {
-  try {
-    return Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0)).buffer;
-  } catch {
-    return undefined;
-  }
+async function playPiece(base64: string, signal: AbortSignal): Promise<void> {
+  await playSound(Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0)).buffer, signal);
 }
