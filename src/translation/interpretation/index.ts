@@ -84,7 +84,8 @@ class Interpretation {
       this.open(language);
     } else {
       this.close();
-      this.clear();
+      Object.assign(captions._state, { translating: false, transFinalText: '', transPartialText: '' });
+      captions.repaint();
     }
     this.paint();
   }
@@ -118,15 +119,8 @@ class Interpretation {
     this.interpreter = undefined;
   }
 
-  private clear(): void {
-    Object.assign(captions._state, { translating: false, transFinalText: '', transPartialText: '' });
-    captions.repaint();
-  }
-
   private giveUp(): void {
-    this.close();
-    this.clear();
-    this.paint();
+    this.choose('');
     toast('同传暂不可用，已恢复纯转写');
   }
 
