@@ -13,7 +13,6 @@ interface TextHistoryItem {
 
 const KEY = 'od_text_history';
 const STORED = 10;
-const KEPT = 20;
 
 let items: TextHistoryItem[] = [];
 const loads = latest();
@@ -41,8 +40,8 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
 }
 
 export function addToTextHistory(src: string, dst: string, lang_pair: string): void {
-  items = [{ src, dst, when: new Date().toISOString(), lang_pair }, ...items].slice(0, KEPT);
-  saveJson(KEY, items.slice(0, STORED));
+  items = [{ src, dst, when: new Date().toISOString(), lang_pair }, ...items].slice(0, STORED);
+  saveJson(KEY, items);
   const session = { kind: 'text', lang_pair, title: beginningOf(src, 30), segments: [{ src, dst }] };
   // A failure is silent: only the list of saved translations lacks the text.
   create(API.translateSessions, session).catch(() => undefined);
