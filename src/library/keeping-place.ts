@@ -1,7 +1,7 @@
 import { $, $$ } from '../core';
 
-/** The first recording on the screen; undefined at the top of the list, where new ones are to be seen. */
-function firstInSight(list: HTMLElement): HTMLElement | undefined {
+/** The first recording on the screen. Undefined at the top of the list, where new ones are to be seen, and if the list is covered. */
+export function firstInSight(list: HTMLElement): HTMLElement | undefined {
   const blocks = $$('.kx-rl-rows', list);
   // Without rows, nothing may be measured: that would delay the first ones.
   if (blocks.length === 0 || list.scrollTop <= 0) return undefined;

@@ -11,6 +11,7 @@ import { currentNotes } from './contributions';
 import { keepingPlace } from './keeping-place';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
+import type { Search } from './search';
 import { watchEnd } from './watch-end';
 import { sectionsOf, type Entry } from './sections';
 import { tapOnce } from './tap-once';
@@ -18,19 +19,10 @@ import type { TaskRow } from './task-rows';
 import { readDevice, taskRows } from './tasks';
 import { totalLine } from './total';
 
-/** An open search, whose results replace the user's recordings. */
-export interface SearchScreen {
-  readonly list: PagedList | null;
-  view(): TemplateResult;
-  refresh(): Promise<unknown>;
-  close(): void;
-  /** Called when the network is back. */
-  online(): Promise<void>;
-}
-
 const initial = () => ({
   tasks: [] as TaskRow[],
-  search: null as SearchScreen | null,
+  /** The open search, whose results replace the user's recordings. */
+  search: null as Search | null,
   /** Set once the stored list has been drawn: only then are further pages requested. */
   started: false,
   /** Recordings that are being reprocessed. */

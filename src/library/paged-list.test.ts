@@ -108,7 +108,7 @@ describe('paging', () => {
     await refreshAround(pages, row!.id);
     await refreshAround(pages, row!.id);
     await refreshAround(pages, pages.records[50]!.id);
-    expect(asked).toEqual([39, 69]);
+    expect(asked).toEqual([47, 77]);
     const left = ids(pages.records);
     expect([before, row, after].filter((record) => left.includes(record!.id))).toEqual([]);
     expect(pages.records).toHaveLength(92);
@@ -128,7 +128,7 @@ describe('paging', () => {
     serve(...from(1040, 25));
     const results = new PagedList(() => undefined, '预算');
     results.showLocal(list('1030 7'));
-    results.reopen();
+    results.ended = false;
     await readAll(results);
     expect(ids(results.records)).toBe(`1030 7 ${ids(from(1040, 25)).replace('1030 ', '')}`);
   });

@@ -113,12 +113,6 @@ export class PagedList {
     this.ended = true;
   }
 
-  /** After `showLocal`: allows pages from the service. */
-  reopen(): void {
-    this.ended = false;
-    this.failed = false;
-  }
-
   /** Adds a recording that was made just now, or couldn't be deleted. One beyond the loaded pages comes with its page. */
   addNew(record: Recording): boolean {
     const last = lastOf(this.records);

@@ -3,20 +3,19 @@ import { readPage } from '../core/records/read-page';
 import { FIRST_API } from '../net';
 import { PAGE_SIZE, type PagedList } from './paged-list';
 
-/** The highest number of visible rows above and below the middle of the screen. */
-const IN_SIGHT = 8;
+/** The highest number of rows on the screen. */
+const IN_SIGHT = 16;
 const LEAD = 3;
 
 const reading = new WeakSet<PagedList>();
 
 /**
- * Reads the part of the list around a recording that the user looks at, unless that was done lately. False when nothing
- * had to be read, or nothing came.
+ * Reads the part of the list that the user looks at, unless that was done lately. `id`: the first recording on the screen.
+ * False when nothing had to be read, or nothing came.
  */
 export async function refreshAround(list: PagedList, id: string): Promise<boolean> {
-  const middle = list.records.findIndex((record) => record.id === id);
-  const inSight = middle < 0 ? [] : list.records.slice(Math.max(0, middle - IN_SIGHT), middle + IN_SIGHT);
-  const first = inSight.find((record) => !list.recentlyRead.has(record.id));
+  const top = list.records.findIndex((record) => record.id === id);
+  const first = list.records.slice(top, top + IN_SIGHT).find((record) => !list.recentlyRead.has(record.id));
   if (!first || reading.has(list)) return false;
   reading.add(list);
   const moment = recordings.moment();

@@ -1,4 +1,5 @@
-import { $, $$, App, on, recordings } from '../core';
+import { $, App, on, recordings } from '../core';
+import { firstInSight } from './keeping-place';
 import { browse } from './list-screen';
 import { refreshAround } from './refresh-around';
 import { listNew } from './refresh-record';
@@ -8,24 +9,9 @@ import { listNew } from './refresh-record';
 
 const REST_MS = 250;
 
-/** The row in the middle of the screen. Undefined if the list is covered. */
-function rowInSight(): HTMLElement | undefined {
-  const host = $('.phone-rec-list')!;
-  if ($('.kx-rl-browse', host)!.offsetHeight === 0) return undefined;
-  const { top, height } = host.getBoundingClientRect();
-  const rows = $$('.kx-rl-browse .kx-rl-row', host);
-  let [above, below] = [0, rows.length];
-  while (below - above > 1) {
-    const between = (above + below) >> 1;
-    if (rows[between]!.getBoundingClientRect().top <= top + height / 2) above = between;
-    else below = between;
-  }
-  return rows[above];
-}
-
 async function refreshRowsInSight(): Promise<void> {
   if (browse.records.length <= App.records.length) return;
-  const row = rowInSight();
+  const row = firstInSight($('.phone-rec-list')!);
   // The user may have scrolled on.
   if (row && (await refreshAround(browse, row.dataset.id!))) void refreshRowsInSight();
 }

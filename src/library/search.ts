@@ -9,7 +9,7 @@ import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { told } from '../core/ui/told';
 import { userSignal } from '../net';
-import { browse, footer, paint, retrying, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
+import { browse, footer, paint, retrying, sectionHead, skeleton, update } from './list-screen';
 import { PAGE_SIZE, PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
@@ -21,7 +21,7 @@ import './search.css';
 const PAUSE_IN_TYPING_MS = 300;
 
 /** Searches on the service, or without a network among the loaded recordings. */
-class Search implements SearchScreen {
+export class Search {
   list: PagedList | null = null;
   /** The results come from this device alone. */
   private local = false;
@@ -87,10 +87,11 @@ class Search implements SearchScreen {
     list.replace([...first, ...behind.filter((record) => !first.includes(record))]);
   };
 
+  /** Called when the network is back. */
   async online(): Promise<void> {
     if (!this.list || !(this.local || this.list.failed)) return;
     this.local = false;
-    this.list.reopen();
+    this.list.ended = false;
     await this.list.loadMore();
   }
 
