@@ -1,5 +1,5 @@
 export { afterPaint } from './moments/after-paint';
-export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
+export { App, define, publish, whenDefined, type AppOperations } from './app';
 export { navigateBack } from './places/back-stack';
 export { closeTopOverlay } from './places/close-top-overlay';
 export { $, $$, viewElement } from './dom';
@@ -16,7 +16,6 @@ export {
   isFailed,
   isListFresh,
   isNoSpeech,
-  isOpening,
   isProcessing,
   openRecord,
   RecordingList,
@@ -25,15 +24,15 @@ export {
   stateOf,
   timeOf,
 } from './records';
-export { showError, type ShowErrorOptions } from './feedback/error-card';
-export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
+export { showError } from './feedback/error-card';
+export { classifyError, isTerminalError } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';
 export { showFailToast, showReadyToast } from './feedback';
 export { firstAnswers } from './start/boot';
 export { onShortcut } from './ui/shortcuts';
-export { telemetry, type TelemetryLevel } from './telemetry/telemetry';
+export { telemetry } from './telemetry/telemetry';
 export * from './ui';
-export { allViews, defineView, viewOf, type Screen, type ViewDescription, type Visit } from './places/views';
+export { allViews, defineView, viewOf, type ViewDescription, type Visit } from './places/views';
 
 import { installBackKey } from './places/back-key';
 import { installBackStack } from './places/back-stack';

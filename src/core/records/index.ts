@@ -1,7 +1,7 @@
 export type * from './recording';
 export { timeOf } from './created';
 export { isListFresh, showCachedList } from './list';
-export { isOpening, lastOpened, openRecord, showCachedRecord } from './open-record';
+export { lastOpened, openRecord, showCachedRecord } from './open-record';
 export * from './progress';
 export { RecordingList, recordings } from './recordings';
 export { reprocess } from './reprocess';

@@ -24,14 +24,7 @@ export interface Todo {
   risk_level?: 'L0' | 'L1' | 'L2';
 }
 
-export interface TodoCounts {
-  all?: number;
-  today?: number;
-  overdue?: number;
-  week?: number;
-  later?: number;
-  undated?: number;
-}
+export type TodoCounts = { [part in 'all' | NonNullable<Todo['bucket']>]?: number };
 
 /** The fields that a user can change, one at a time. */
 export type TodoChange = Partial<Pick<Todo, 'status' | 'due' | 'owner' | 'reminder'>>;

@@ -1,5 +1,4 @@
 import { html, nothing, render } from 'lit-html';
-import { publish } from '../app';
 import { LAYER, openOverlay } from './overlay';
 
 export interface ConfirmDialogOptions {
@@ -69,8 +68,4 @@ export function kxConfirmDialog(options: ConfirmDialogOptions): void {
     </div>`,
     element,
   );
-}
-
-export function installConfirmDialog(): void {
-  publish({ kxConfirmDialog });
 }

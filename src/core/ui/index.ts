@@ -1,15 +1,15 @@
 export { announce } from './announce';
-export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
+export { kxConfirmDialog } from './confirm-dialog';
 export { noteChange } from './double-tap';
 export { focusHeading } from './focus';
 export { icon, iconInText, type IconName } from './icons';
-export { closesOnBack, hasOverlay, isInOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
+export { closesOnBack, hasOverlay, isInOverlay, LAYER, openOverlay, type Overlay } from './overlay';
 export { opener } from './opener';
 export { toast } from './toast';
 export { topButton } from './top-button';
 
-import { define } from '../app';
-import { installConfirmDialog } from './confirm-dialog';
+import { define, publish } from '../app';
+import { kxConfirmDialog } from './confirm-dialog';
 import { installDoubleTap } from './double-tap';
 import { opener } from './opener';
 import { installToast } from './toast';
@@ -25,7 +25,7 @@ declare module '../app' {
 export function installUi(): void {
   installDoubleTap();
   installToast();
-  installConfirmDialog();
+  publish({ kxConfirmDialog });
   define({
     showHelp: opener(() => import('./help').then(({ showHelp }) => showHelp)),
     showOnboarding: opener(() => import('./welcome').then(({ showWelcome }) => showWelcome)),

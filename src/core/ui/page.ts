@@ -1,35 +1,19 @@
-import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { html, nothing, render } from 'lit-html';
 import { icon } from './icons';
-import { LAYER, openOverlay, type Overlay } from './overlay';
+import { LAYER, openOverlay } from './overlay';
 import { regainFocus } from './regain-focus';
+import type { Sheet, SheetContent, SheetOptions } from './sheet';
 import './page.css';
 import './screen-head.css';
 
-export interface PageHead {
-  title: string;
-  /** A second line under the title. */
-  sub?: string;
-  /** Buttons at the end of the header. */
-  actions?: TemplateResult;
-}
-
-export interface PageOptions extends PageHead {
-  name?: string;
-  layer?: number;
-  onClose?: () => void;
-}
-
-export interface Page extends Overlay {
-  /** Updates the content and the given fields of the header. */
-  update(content: TemplateResult, head?: Partial<PageHead>): void;
-}
+export type Page = Sheet;
 
 /** Opens a full-screen page with a header and a back button, above those already open. */
-export function openPage(options: PageOptions, content: TemplateResult | typeof nothing = nothing): Page {
-  const { name = 'od-page', layer = LAYER.page, onClose, ...head } = options;
-  const overlay = openOverlay({ name, layer, label: head.title, onClose });
+export function openPage(options: Omit<SheetOptions, 'icon' | 'layer'>, content: SheetContent = nothing): Page {
+  const { name = 'od-page', onClose, ...head } = options;
+  const overlay = openOverlay({ name, layer: LAYER.page, label: head.title, onClose });
   overlay.element.classList.add('page-overlay');
-  const update = (body: TemplateResult | typeof nothing, changed?: Partial<PageHead>) => {
+  const update: Page['update'] = (body, changed) => {
     Object.assign(head, changed);
     render(
       html`<div class="page">

@@ -3,16 +3,15 @@ const STEADY_MS = 400;
 
 /**
  * Ignores taps on a list for a moment after its entries have changed, because they may hit another entry than the one aimed
- * at. `listed` is the initial state. The returned function tells whether they have changed.
+ * at. `listed` is the initial state.
  */
-export function steadyTaps(listed = ''): (list: HTMLElement, entries: string) => boolean {
+export function steadyTaps(listed = ''): (list: HTMLElement, entries: string) => void {
   let timer = 0;
   return (list, entries) => {
-    if (entries === listed) return false;
+    if (entries === listed) return;
     listed = entries;
     list.style.pointerEvents = 'none';
     clearTimeout(timer);
     timer = window.setTimeout(() => (list.style.pointerEvents = ''), STEADY_MS);
-    return true;
   };
 }
