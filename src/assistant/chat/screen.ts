@@ -13,7 +13,7 @@ import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
 import { generalChat } from './general-chat';
-import { AskKey } from './ask-key';
+import { askKey, type AskKey } from './ask-key';
 
 const QUICK = [
   { label: '提取待办', question: '从我最近的录音里提取所有待办事项，标注负责人和截止时间。' },
@@ -45,7 +45,7 @@ let follow: (() => void) | undefined;
 export function enter({ view, signal }: Visit): void {
   let newest = generalChat().exchanges.at(-1);
   const paint = () => {
-    keepingRowFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
+    keepingRowFocus(view, '.kx-chat-asst', () => render(chat(microphone), view));
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
     // Scroll to a new question, even when the user has scrolled up.
@@ -55,7 +55,7 @@ export function enter({ view, signal }: Visit): void {
     if (activeView() === 'chat' && !document.hidden) generalChat().noteSeen();
   };
   const paintSoon = drawingPaced(paint, signal);
-  const voice = new AskKey(() => field(view)!, paintSoon, signal);
+  const microphone = askKey(() => field(view)!, paintSoon, signal);
   on('chat-changed', paintSoon, signal);
   onReturn(paintSoon, signal);
   paint();
@@ -72,7 +72,7 @@ define({
   },
 });
 
-function chat(voice: AskKey): TemplateResult {
+function chat(microphone: AskKey): TemplateResult {
   const exchanges = generalChat().exchanges;
   const current = exchanges.filter(({ state }) => state === 'answering').at(-1);
   return html`<p class="chat-head">${aiNote('headline')}</p>
@@ -82,11 +82,11 @@ function chat(voice: AskKey): TemplateResult {
     </div>
     <div id="kx-chat-quick" class="chip-line">${QUICK.map(({ label, question }) =>
       html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
-    <form class="kx-chat-input-row" @submit=${(event: Event) => (voice.release(), submit(event))}>
+    <form class="kx-chat-input-row" @submit=${(event: Event) => (void microphone.voice.release(false), submit(event))}>
       <textarea id="kx-chat-input" class="field" rows="1" enterkeyhint="send" autocomplete="off"
-        placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么"
+        placeholder=${microphone.voice.listening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么"
         @keydown=${sendsOnEnter(() => field()!.form!.requestSubmit())} @input=${type}></textarea>
-      ${voice.button()}
+      ${microphone.button()}
       <button id="kx-chat-send" class="icon-button primary od-send" aria-label="发送">${icon('up')}</button>
     </form>`;
 }
