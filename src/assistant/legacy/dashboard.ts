@@ -25,14 +25,11 @@ export function enter(visit: Visit): void {
   const choose = (chosen: string) => {
     role = chosen;
     draw();
-  };
-  /** For cards further down: scrolls up to the run that they start. */
-  const chooseAndShow = (chosen: string) => {
-    choose(chosen);
-    $('.kx-agx-chips', visit.view)?.scrollIntoView();
+    // The cards further down start runs too.
+    $('.kx-agx-chips', visit.view)?.scrollIntoView({ block: 'nearest' });
   };
   const events = ['todos-changed', 'briefing-changed', 'records-changed', 'record-changed', 'role-runs-changed'] as const;
-  const draw = keepDrawn(visit, () => dashboard(lists, choose, chooseAndShow), ...events);
+  const draw = keepDrawn(visit, () => dashboard(lists, choose), ...events);
   const readAll = () => {
     void todos.load().catch(() => undefined);
     readLists((read) => {
@@ -56,7 +53,7 @@ function inbox(all: Todo[]): Todo[] {
 const UNREAD = html`<button type="button" class="desk-rows desk-none"
   @click=${() => void todos.load().catch(() => undefined)}>待办没有加载出来 · 点此重试</button>`;
 
-function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: (role: string) => void): TemplateResult {
+function dashboard(lists: Lists, choose: (role: string) => void): TemplateResult {
   const open = inbox((todos.list ?? []).map(todos.now));
   const record = App.activeRecord;
   return html`<header>
@@ -91,7 +88,7 @@ function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: 
         id="kx-agx-perrec-meta">${record ? `当前：${record.title || '未命名'}` : '请先选一条录音'}</small></span></summary>
       <p class="kx-oc-hero" id="kx-oc-record-title">${record ? `基于《${record.title || '当前录音'}》` : '请先选一条录音'}</p>
       ${rolePane(record, role, choose)}
-      ${outcomeCards(chooseAndShow)}
+      ${outcomeCards(choose)}
       <button type="button" class="button wide" id="kx-multi-trigger" @click=${() => void launchMultiRuns()}>并发跑 6 角色</button>
     </details>`;
 }
