@@ -5,12 +5,10 @@ import { markdown } from '../../core/markdown';
 import { withChangesElsewhere } from '../../core/text/ask-which-correction';
 import { takenUp } from '../../core/text/merge-corrections';
 import { typed } from '../../core/ui/typed';
-import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
+import { API, read, send, ServiceError } from '../../net';
 import './document-sheet.css';
 
 const opening = latest();
-
-whenUserLeaves(() => opening.begin());
 
 /** The name under which an edited text is kept until it is saved. */
 const editKey = (path: string) => `document:${path}`;
