@@ -18,7 +18,7 @@ interface Search {
   /** The text in the field, untrimmed. */
   text: string;
   query: string;
-  /** The searched data. They change when the transcript is corrected or translated. */
+  /** The data in which `found` was found. They change when the transcript is corrected or translated. */
   sources: unknown[];
   found: Turn[];
   /** The index of the selected match; -1 before the first step. */
@@ -32,18 +32,14 @@ let search = none;
 
 export function searchIn(record: Recording): Search {
   if (search.recordId !== record.id) return none;
-  const sources = sourcesOf(record);
+  const translated = translatedSentences(record);
+  const sources = [record.segments, record.transcript, record.metadata?.speaker_names, translated];
   if (sources.some((source, index) => source !== search.sources[index])) {
-    const found = find(record, search.query);
+    const found = findSentences(segmentsOf(record).segments, search.query, (label) => speakerName(record, label), translated);
     search = { ...search, sources, found, at: Math.min(search.at, found.length - 1) };
   }
   return search;
 }
-
-const sourcesOf = (record: Recording) => [record.segments, record.transcript, record.metadata?.speaker_names, translatedSentences(record)];
-
-const find = (record: Recording, query: string) =>
-  findSentences(segmentsOf(record).segments, query, (label) => speakerName(record, label), translatedSentences(record));
 
 export function endSearch(): void {
   search = none;
@@ -53,9 +49,7 @@ function searchFor(record: Recording, text: string): void {
   const query = text.trim();
   const body = $('.kx-zdt-scr')!;
   const { end = readScrollPosition(body) } = search;
-  search = query
-    ? { recordId: record.id, text, query, sources: sourcesOf(record), found: find(record, query), at: -1, end }
-    : none;
+  search = query ? { ...none, recordId: record.id, text, query, end } : none;
   repaint();
   if (query) body.scrollTop = 0;
   else restoreScrollPosition(end, body);
