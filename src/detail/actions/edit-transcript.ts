@@ -16,8 +16,8 @@ import { UnsavedCorrections } from './unsaved-corrections';
 /** Storing hours of text takes long: it waits for a pause in typing. */
 const KEEP_AFTER_MS = 1000;
 
-/** Recordings whose transcript is being saved. A second editor would start from an outdated text. */
-const saving = new Set<string>();
+/** The texts that are being saved, by recording. A second editor would start from an outdated text. */
+const saving = new Map<string, string>();
 
 let editor: Sheet | undefined;
 
@@ -54,8 +54,6 @@ export function editTranscript(record: Recording): void {
   const start = unsaved.restore(transcript);
   /** The service's transcript that the text in the field is based on. */
   let before = start.corrects;
-  /** The text that is being saved: 取消 can't undo that any more. */
-  let sent: string | undefined;
   /** The text of a save that got no answer: the service may have stored it. */
   let tried: string | undefined;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
@@ -71,7 +69,8 @@ export function editTranscript(record: Recording): void {
     keepTimer = window.setTimeout(keep, KEEP_AFTER_MS);
   };
   const cancel = () => {
-    field().value = sent ?? before;
+    // A text that is being saved can't be undone any more.
+    field().value = saving.get(id) ?? before;
     sheet.close();
   };
   const sentence = sentenceOnScreen();
@@ -107,8 +106,7 @@ export function editTranscript(record: Recording): void {
 
   /** Resolves to false when nothing was saved and the user goes on editing. */
   async function saveText(value: string): Promise<boolean> {
-    saving.add(id);
-    sent = value;
+    saving.set(id, value);
     try {
       // Corrections made on another device since then must survive.
       const now = await readWhole<Recording>(API.record(id), { transcript: before });
@@ -127,7 +125,6 @@ export function editTranscript(record: Recording): void {
       return true;
     } finally {
       saving.delete(id);
-      sent = undefined;
     }
   }
 

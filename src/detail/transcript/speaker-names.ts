@@ -16,16 +16,14 @@ const unsavedOf = (id: string, label = '') => `speaker ${id} ${label}`;
 
 on('record-deleted', ({ id }) => typed.forgetAll(unsavedOf(id)));
 
-/** Recordings whose names are being saved. A second sheet would start from outdated names. */
-const saving = new Set<string>();
+/** The names that are being saved, by recording. A second sheet would start from outdated ones. */
+const saving = new Map<string, Names>();
 
 /** Names the speakers of one recording. Its sentences keep their labels. */
 export function openSpeakerNames(record: Recording): void {
   const { id } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   let saved: Names = record.metadata?.speaker_names ?? {};
-  /** The names that are being saved: 取消 can't undo these any more. */
-  let sent: Names = {};
   const fields = () => $$<HTMLInputElement>('[data-spk]', sheet.element);
   /** Only changed names are saved: the others may have been changed elsewhere. */
   const changed = () => Object.fromEntries(
@@ -43,7 +41,8 @@ export function openSpeakerNames(record: Recording): void {
     }
   };
   const cancel = () => {
-    for (const field of fields()) field.value = { ...saved, ...sent }[field.dataset.spk!] ?? '';
+    // Names that are being saved can't be undone any more.
+    for (const field of fields()) field.value = { ...saved, ...saving.get(id) }[field.dataset.spk!] ?? '';
     sheet.close();
   };
   const sheet = openSheet(
@@ -77,8 +76,8 @@ export function openSpeakerNames(record: Recording): void {
 
   async function save(event: Event): Promise<void> {
     const button = event.currentTarget as HTMLButtonElement;
-    const given = (sent = changed());
-    saving.add(id);
+    const given = changed();
+    saving.set(id, given);
     button.disabled = true;
     button.textContent = '保存中…';
     try {
@@ -94,7 +93,6 @@ export function openSpeakerNames(record: Recording): void {
     } catch {
       void tellFailure(id, '保存失败，请重试');
     } finally {
-      sent = {};
       keep();
       saving.delete(id);
       button.disabled = false;
