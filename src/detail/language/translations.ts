@@ -39,8 +39,10 @@ interface Translator<Texts> {
   stored?(record: Recording, language: string): Texts | undefined;
   ask(id: string, language: string): Promise<Texts | undefined>;
   failure: string;
-  known: Map<string, Translation<Texts>>;
 }
+
+/** By recording, side and language. */
+const known = new Map<string, Translation<Minutes | Transcript>>();
 
 /** Keeps each text at its index, "" for a missing one: there the original is shown. */
 const textsByIndex = (value: unknown, textOf = asText) => (Array.isArray(value) ? value.map(textOf) : undefined);
@@ -70,7 +72,6 @@ const minutes: Translator<Minutes> = {
     return minutesFrom(fields);
   },
   failure: '翻译失败，已恢复中文',
-  known: new Map(),
 };
 
 const transcript: Translator<Transcript> = {
@@ -82,24 +83,21 @@ const transcript: Translator<Transcript> = {
     return items && { ...reply, items, chapters: textsByIndex(reply.chapters) };
   },
   failure: '翻译失败，已恢复原文',
-  known: new Map(),
 };
 
-const translators = { minutes, transcript };
-
-const keyOf = ({ id }: Recording, language: string) => `${id}:${language}`;
+const keyOf = ({ id }: Recording, side: Side, language: string) => `${id}:${side}:${language}`;
 
 export function isTranslating(record: Recording, side: Side): boolean {
-  return translators[side].known.get(keyOf(record, languageOf(record, side)))?.state === 'asking';
+  return known.get(keyOf(record, side, languageOf(record, side)))?.state === 'asking';
 }
 
 /** Undefined when the original is to be shown, or while its translation is still being fetched. */
-function translationOf<Texts>(record: Recording, translator: Translator<Texts>): Texts | undefined {
-  const { side, known } = translator;
+function translationOf<Texts extends Minutes | Transcript>(record: Recording, translator: Translator<Texts>): Texts | undefined {
+  const { side } = translator;
   if (!isTranslated(record, side)) return undefined;
   const language = languageOf(record, side);
-  const key = keyOf(record, language);
-  const latest = known.get(key);
+  const key = keyOf(record, side, language);
+  const latest = known.get(key) as Translation<Texts> | undefined;
   const source = translator.source(record);
   if (latest?.state === 'asking') return undefined;
   if (latest && latest.source === source) return latest.texts;
@@ -113,9 +111,9 @@ function translationOf<Texts>(record: Recording, translator: Translator<Texts>):
   return undefined;
 }
 
-async function ask<Texts>(record: Recording, translator: Translator<Texts>, language: string): Promise<void> {
-  const { side, known } = translator;
-  const key = keyOf(record, language);
+async function ask<Texts extends Minutes | Transcript>(record: Recording, translator: Translator<Texts>, language: string): Promise<void> {
+  const { side } = translator;
+  const key = keyOf(record, side, language);
   const asked: Translation<Texts> = { source: translator.source(record), state: 'asking' };
   known.set(key, asked);
   asked.texts = await translator.ask(record.id, language).catch(() => undefined);
@@ -127,8 +125,7 @@ async function ask<Texts>(record: Recording, translator: Translator<Texts>, lang
   // On another recording's screen the message would seem to be about that recording.
   const tell = (text: string) => isShown(record.id) && toast(text);
   if (asked.texts) {
-    const isComplete = [minutes, transcript].every((other) => other.known.get(key)?.state !== 'asking');
-    if (isComplete) tell(`已切换至 ${languageName(language)}`);
+    if (!isTranslating(now, 'minutes') && !isTranslating(now, 'transcript')) tell(`已切换至 ${languageName(language)}`);
     return;
   }
   tell(translator.failure);
@@ -143,11 +140,7 @@ export const translatedTranscript = (record: Recording) => translationOf(record,
 
 /** Allows another try for failed translations. Called when the user chooses a language: nothing else repeats them. */
 export function forgetFailures({ id }: Recording): void {
-  for (const { known } of [minutes, transcript]) {
-    for (const [key, latest] of known) if (latest.state === 'failed' && key.startsWith(`${id}:`)) latest.source = null;
-  }
+  for (const [key, latest] of known) if (latest.state === 'failed' && key.startsWith(`${id}:`)) latest.source = null;
 }
 
-whenUserLeaves(() => {
-  for (const { known } of [minutes, transcript]) known.clear();
-});
+whenUserLeaves(() => known.clear());
