@@ -51,8 +51,7 @@ export function speakersOf({ metadata, segments = [] }: Recording): Speaker[] {
   const secondsOf = (label: string) => Number(talkTime[label]) || 0;
   const total = labels.reduce((sum, label) => sum + secondsOf(label), 0);
   return labels
-    .map((label) => ({ label, seconds: secondsOf(label) }))
-    .map(({ label, seconds }) => ({ label, seconds, share: total > 0 ? Math.round((seconds / total) * 100) : 0 }))
+    .map((label) => ({ label, seconds: secondsOf(label), share: total > 0 ? Math.round((secondsOf(label) / total) * 100) : 0 }))
     .sort((one, other) => other.seconds - one.seconds);
 }
 

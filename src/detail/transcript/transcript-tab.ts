@@ -127,10 +127,9 @@ function voicesCard(record: Recording): TemplateResult | typeof nothing {
   const voices = separatedVoices(record);
   if (!voices) return nothing;
   const [first] = speakersOf(record);
-  const talked = Object.keys(record.metadata?.diarization?.talk_time ?? {}).length > 0;
   return html`<div class="kx-diar-card">
     ${icon('person')}
-    <p>已自动分离 <b>${voices} 位说话人</b>${talked && first ? ` · ${speakerName(record, first.label)} 占 ${first.share}%` : nothing}</p>
+    <p>已自动分离 <b>${voices} 位说话人</b>${first?.share ? ` · ${speakerName(record, first.label)} 占 ${first.share}%` : nothing}</p>
     <button type="button" class="button quiet" data-kx-diar-rename @click=${() => openSpeakerNames(record)}>改名</button>
   </div>`;
 }
