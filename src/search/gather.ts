@@ -25,14 +25,17 @@ export async function gather(query: string, kinds: ResultKind[], show: (findings
   const found: (Section | undefined)[] = [];
   const findings: Findings = { sections: [], waiting: kinds.length, failed: 0 };
   let isLate = false;
+  const showFound = () => {
+    findings.sections = found.filter((section) => section !== undefined);
+    show(findings);
+  };
   const timer = setTimeout(() => {
     isLate = true;
     kinds.forEach(({ type, heading, known }, place) => {
       const rows = known?.(query) ?? [];
       if (rows.length > 0) found[place] ??= { type, heading, rows };
     });
-    findings.sections = found.filter((section) => section !== undefined);
-    show(findings);
+    showFound();
   }, PATIENCE_MS);
 
   await Promise.all(
@@ -49,7 +52,5 @@ export async function gather(query: string, kinds: ResultKind[], show: (findings
     }),
   );
   clearTimeout(timer);
-  if (isLate) return;
-  findings.sections = found.filter((section) => section !== undefined);
-  show(findings);
+  if (!isLate) showFound();
 }

@@ -20,11 +20,13 @@ interface RecordSearchHit {
   segment?: { start_sec?: number; text?: string };
 }
 
+const localRows = (query: string) => [...loadedRows(query, '本机'), ...decisionRows(query)];
+
 /** Recordings found by the service, followed by literal matches in the loaded recordings. */
 export const foundRecordings: ResultKind = {
   type: 'record',
   heading: '录音',
-  known: (query) => [...loadedRows(query, '本机'), ...decisionRows(query)],
+  known: localRows,
   async find(query) {
     const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({
       error,
@@ -32,8 +34,7 @@ export const foundRecordings: ResultKind = {
     }));
     // The service may still find recordings that were deleted a moment ago.
     const hits = identified(asked.hits, { numbers: ['score'] }).filter(({ id }) => !recordings.isHidden(id));
-    const known = new Set(hits.map(({ id }) => id));
-    const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, '本机', known), ...decisionRows(query)];
+    const rows = [...hits.map((hit) => hitRow(hit, query)), ...localRows(query).filter((row) => hits.every(({ id }) => id !== row.id))];
     if ('error' in asked && rows.length === 0) throw asked.error;
     return rows;
   },
@@ -56,11 +57,10 @@ function excerpt(texts: (string | undefined)[], query: string): unknown {
 }
 
 /** Loaded recordings that contain the query. */
-export function loadedRows(query: string, remark = '', except = new Set<string>()): ResultRow[] {
+export function loadedRows(query: string, remark = ''): ResultRow[] {
   return App.records
     .filter((record) => matches(record, query))
     .slice(0, 8)
-    .filter(({ id }) => !except.has(id))
     .map((record) => ({
       id: record.id,
       open: () => openRecord(record.id),
