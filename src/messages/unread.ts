@@ -17,14 +17,10 @@ export async function refreshUnread(): Promise<void> {
   const answer = await read<{ unread?: number }>(API.notificationsUnread).catch(() => undefined);
   if (!answer) return;
   const unread = Number(answer.unread) || 0;
-  showUnread(unread > 0);
-  emit('unread-counted', unread);
-}
-
-function showUnread(hasUnread: boolean): void {
   const bell = document.getElementById('kx-top-msg')!;
-  bell.classList.toggle('has-unread', hasUnread);
-  bell.ariaLabel = hasUnread ? '消息中心，有未读消息' : '消息中心';
+  bell.classList.toggle('has-unread', unread > 0);
+  bell.ariaLabel = unread > 0 ? '消息中心，有未读消息' : '消息中心';
+  emit('unread-counted', unread);
 }
 
 /** Starts after the first screen's requests, so as not to delay them. */
