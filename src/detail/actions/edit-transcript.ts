@@ -1,10 +1,10 @@
 import { html } from 'lit-html';
 import { $, hasMinutes, recordings, reprocess, stateOf, toast, type Recording } from '../../core';
-import { openSheet, type Sheet } from '../../core/ui/sheet';
+import { openSheet } from '../../core/ui/sheet';
 import { withChangesElsewhere } from '../../core/text/ask-which-correction';
 import { readWhole } from '../../core/service-data/read-whole';
 import { regainFocus } from '../../core/ui/regain-focus';
-import { API, send, userSignal, whenUserLeaves } from '../../net';
+import { API, send, userSignal } from '../../net';
 import { failureText } from '../failure-text';
 import { newWords } from '../content/new-words';
 import { sentenceOffset } from '../content/sentence-offset';
@@ -18,10 +18,6 @@ const KEEP_AFTER_MS = 1000;
 
 /** The texts that are being saved, by recording. A second editor would start from an outdated text. */
 const saving = new Map<string, string>();
-
-let editor: Sheet | undefined;
-
-whenUserLeaves(() => editor?.close());
 
 /** A correction saved during transcription would be overwritten by the new transcript, or overwrite that. */
 function refuseWhileTranscribing(record: Recording): boolean {
@@ -83,7 +79,7 @@ export function editTranscript(record: Recording): void {
         <button type="button" id="kx-tx-save" class="button primary" @click=${save}>保存</button>
       </div>`,
   );
-  editor = sheet;
+  signedIn.addEventListener('abort', sheet.close, { signal: sheet.signal });
   const scrollToSentence = () => {
     if (sentence !== undefined) scrollTo(field(), sentenceOffset(segmentsOf(record).segments, sentence, field().value));
   };
