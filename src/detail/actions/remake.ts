@@ -7,21 +7,12 @@ import { repaint } from '../shown';
 /** Recordings that the user has ordered to be processed again. */
 export const remaking = new Set<string>();
 
-const NO_SPEECH = new RegExp(
-  [
-    'transcript too short|可用转写内容过短|转写内容为空|no speech',
-    'summary source transcript (empty|too short)',
-    'empty\\s+transcript|transcript\\s+empty',
-  ].join('|'),
-  'i',
-);
-
-type Scope = 'minutes' | 'everything';
+const NO_SPEECH = /transcript too short|可用转写内容过短|转写内容为空|no speech|empty\s+transcript|transcript\s+empty/i;
 
 const NOTHING_MADE = '这次没有整理出纪要，录音和已有内容都还在';
 
 /** Has the service make the minutes again, or the transcript too, and reports the result. */
-export async function remake({ id }: Recording, what: Scope, nothingMade = NOTHING_MADE): Promise<void> {
+export async function remake({ id }: Recording, what: 'minutes' | 'everything', nothingMade = NOTHING_MADE): Promise<void> {
   if (remaking.has(id)) return;
   remaking.add(id);
   repaint();
