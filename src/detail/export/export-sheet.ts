@@ -9,7 +9,7 @@ import { failureText } from '../failure-text';
 import { saveLanguage } from '../language/languages';
 import { keepFile, shareFile } from './hand-over';
 import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES } from './prefs';
-import type { Format, Section, Subtitles } from './prefs';
+import type { Format, Subtitles } from './prefs';
 import { readFile, readNamedFile } from './read-file';
 import './export.css';
 
@@ -60,6 +60,20 @@ export function openExportSheet(record: Recording): void {
         ${FORMATS[format].name}
       </button>`;
     };
+    const sectionButton = ({ id, name, text }: (typeof rows)[number]) => {
+      const isOn = chosen[id] === true;
+      return html`<button
+        type="button"
+        role="checkbox"
+        class="kx-lsrow ${isOn ? 'on' : ''}"
+        data-sec=${id}
+        aria-checked=${isOn}
+        @click=${change(() => (chosen[id] = !isOn))}
+      >
+        <span class="kx-lsname">${name}<small>${text}</small></span>
+        <span class="kx-lscheck">${isOn ? icon('check') : nothing}</span>
+      </button>`;
+    };
     const subtitles = Object.entries(SUBTITLES) as [Subtitles, string][];
     const chooseSubtitles = (language: Subtitles) => change(() => (prefs.subLang = language))();
     return html`
@@ -70,15 +84,7 @@ export function openExportSheet(record: Recording): void {
             <div class="kx-exp-sublang">${segments('字幕语言', subtitles, prefs.subLang, chooseSubtitles)}</div>
           </div>`
         : html`<div class="kx-exp-body">
-            ${rows.map(({ id, name, text }) =>
-              sectionRow(
-                id,
-                name,
-                text,
-                chosen[id] === true,
-                change(() => (chosen[id] = !chosen[id])),
-              ),
-            )}
+            ${rows.map(sectionButton)}
           </div>`}
       <p class="kx-exp-err" role="alert">${state.is === 'failed' ? state.why : nothing}</p>
       <p class="kx-lsnote">长录音转后台生成 · 完成后消息中心取件</p>
@@ -169,20 +175,6 @@ export function openExportSheet(record: Recording): void {
   }
 
   show(state);
-}
-
-function sectionRow(id: Section, name: string, text: string, isOn: boolean, toggle: () => void): TemplateResult {
-  return html`<button
-    type="button"
-    role="checkbox"
-    class="kx-lsrow ${isOn ? 'on' : ''}"
-    data-sec=${id}
-    aria-checked=${isOn}
-    @click=${toggle}
-  >
-    <span class="kx-lsname">${name}<small>${text}</small></span>
-    <span class="kx-lscheck">${isOn ? icon('check') : nothing}</span>
-  </button>`;
 }
 
 async function jobOf(body: Blob): Promise<{ job_id?: string; download_url?: string }> {
