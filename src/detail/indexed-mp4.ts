@@ -87,32 +87,26 @@ export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undef
   const filmDuration = Math.round((duration / clockOf(sound!)) * clockOf(film!));
 
   /** A copy of a box with its duration filled in. Version 1 of these boxes has wider fields. */
-  function lasting(box: Box, length: number, place: number, offsetInVersion1: number): Uint8Array {
+  function lasting(box: Box, length: number, place: number): Uint8Array {
     const copy = bytes(box.start, box.end).slice();
-    const isVersion1 = view.getUint8(box.body) > 0;
-    new DataView(copy.buffer).setUint32(HEAD + (isVersion1 ? offsetInVersion1 + 4 : place), length);
+    new DataView(copy.buffer).setUint32(HEAD + place + (view.getUint8(box.body) ? 12 : 0), length);
     return copy;
   }
 
   function head(dataStart: number): Uint8Array<ArrayBuffer> {
     const rewritten: { [type: string]: (box: Box) => Uint8Array } = {
-      mvhd: (box) => lasting(box, filmDuration, 16, 24),
-      tkhd: (box) => lasting(box, filmDuration, 20, 28),
-      mdhd: (box) => lasting(box, duration, 16, 24),
+      mvhd: (box) => lasting(box, filmDuration, 16),
+      tkhd: (box) => lasting(box, filmDuration, 20),
+      mdhd: (box) => lasting(box, duration, 16),
       stts: () => list('stts', runsOf(samples.map(({ time }) => time))),
       stsz: () => boxOf('stsz', numbers([0, 0, samples.length, ...samples.map(({ size }) => size)])),
       stsc: () => list('stsc', fragments.map((fragment, index) => [index + 1, fragment.samples.length, 1])),
       stco: () => list('stco', fragments.map(({ start }) => [dataStart + start])),
     };
     const write = (box: Box): Uint8Array => {
-      if (FOLDERS.includes(box.type))
-        return boxOf(
-          box.type,
-          ...boxes(box.body, box.end)
-            .filter((one) => !DROPPED.includes(one.type))
-            .map(write),
-        );
-      return rewritten[box.type]?.(box) ?? bytes(box.start, box.end);
+      if (!FOLDERS.includes(box.type)) return rewritten[box.type]?.(box) ?? bytes(box.start, box.end);
+      const kept = boxes(box.body, box.end).filter((one) => !DROPPED.includes(one.type));
+      return boxOf(box.type, ...kept.map(write));
     };
     return write(moov!) as Uint8Array<ArrayBuffer>;
   }
