@@ -68,16 +68,11 @@ const LONGEST_GUESS = 16;
 
 /** Shown until there are chapters: the beginning, the middle and the end of the recording. */
 function guesses({ segments = [] }: Recording): TemplateResult[] {
-  const places = new Set([0, Math.floor(segments.length / 2), segments.length - 1]);
-  return [...places]
-    .filter((place) => segments[place])
-    .map((place) => {
-      const segment = segments[place]!;
-      return html`<li>
-        <div class="r">
-          <span class="z-ct">${timeOf(segment)}</span>
-          <span class="rbody"><span class="t">${clipped(segment.text, LONGEST_GUESS)}</span></span>
-        </div>
-      </li>`;
-    });
+  const chosen = new Set([segments[0], segments[Math.floor(segments.length / 2)], segments.at(-1)]);
+  return [...chosen].filter((segment) => segment !== undefined).map((segment) => html`<li>
+    <div class="r">
+      <span class="z-ct">${timeOf(segment)}</span>
+      <span class="rbody"><span class="t">${clipped(segment.text, LONGEST_GUESS)}</span></span>
+    </div>
+  </li>`);
 }

@@ -53,10 +53,7 @@ async function waitFor(record: Recording): Promise<void> {
     { signal, pauseMs: () => (++times < FAST_TIMES ? FAST_MS : SLOW_MS), until: Date.now() + GIVE_UP_MS },
   );
   if (answer === 'stopped') return;
-  if (answer === 'late') {
-    mine.state = answer;
-    return repaint();
-  }
+  if (answer === 'late') return tell(answer);
   // The next drawing of a card without a map begins a new wait. Drawn at once, a card on a legacy surface would do so without end.
   wait = undefined;
   if (answer === 'away') return;
@@ -116,13 +113,9 @@ function drawn({ root, width, height }: MindDrawing, lang: ReturnType<typeof lan
   >
     <svg class="kx-mindmap-svg" lang=${lang} viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet">
       <defs>
-        <linearGradient
-          id="kx-mm-rootg"
-          x1="0"
-          y1="0"
-          x2="1"
-          y2="1"
-        ><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
+        <linearGradient id="kx-mm-rootg" y2="1">
+          <stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" />
+        </linearGradient>
       </defs>
       ${branch(root)}
     </svg>
