@@ -139,7 +139,7 @@ function row(message: Notification): TemplateResult {
       ${message.body ? html`<span class="kx-msg-d">${message.body}</span>` : nothing}
       <span class="kx-msg-time">${fmtAge(message.created_at)}</span>
     </span>
-    ${tag ? html`<span class="chip kx-msg-tag ${tag.tone ?? ''}">${tag.text}</span>` : nothing}
+    ${tag ? html`<span class="chip ${tag.tone === 'mute' ? '' : 'accent'} kx-msg-tag ${tag.tone ?? ''}">${tag.text}</span>` : nothing}
   </button>`;
 }
 
