@@ -5,6 +5,7 @@ import { ask, currentToken, importArguments, knowsCards } from './bridge';
 import { eachOnce } from '../core/lists/each-once';
 import { noteOrder } from '../imports';
 import { isOwn, recordingOwner } from '../pipeline';
+import { showSpokenNotes } from './notes';
 import { settings } from './settings';
 import { card, changeCard, isAtWork, isFetching, othersFiles, ownUnsynced, unsynced } from './state';
 import { newBrake } from './sync-brake';
@@ -26,11 +27,9 @@ export async function readFiles(): Promise<boolean> {
     if (card().manualDisconnect || (paired && !card().paired)) return false;
     const address = card().paired?.address;
     const waiting = unsynced({ entries }).map(({ name }) => name);
-    const skipped = Number(skippedRecording) || 0;
-    const isBusy = isAtWork({ ...card(), skippedRecording: skipped });
-    if (settings.belongsToOther(address) && dataOwner() && !isBusy) settings.claimCard(address, waiting);
-    changeCard({ entries, filesRead: true, skippedRecording: skipped, state: 'ready', connecting: '' });
-    track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
+    changeCard({ entries, filesRead: true, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
+    if (settings.belongsToOther(address) && dataOwner() && !isAtWork(card())) settings.claimCard(address, waiting);
+    track('list', { total: entries.length, pending: waiting.length, skipped: card().skippedRecording });
     return true;
   } catch (error) {
     changeCard({ error: messageOf(error) });
@@ -67,8 +66,8 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   const left = others.filter((name) => !names.includes(name));
   const { address } = card().paired ?? {};
   if (left.length < others.length || settings.belongsToOther(address)) settings.claimCard(address, left);
-  const progress = { syncing: true, syncTotalCount: names.length, syncDone: 0 };
-  changeCard({ ...progress, filesRead: false, paneCovered: true, error: '', ignoreStaleError: true });
+  changeCard({ syncing: true, syncTotalCount: names.length, syncDone: 0, filesRead: false });
+  changeCard({ paneCovered: true, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
   let error = '';
   try {
@@ -135,8 +134,7 @@ export async function restoreFiles(): Promise<void> {
   const entries = waiting.map(([name, { size_bytes, duration_ms }]) => (
     { name, size: Number(size_bytes) || 0, durationMs: Number(duration_ms) || 0, synced: false }
   ));
-  if (entries.length === 0 || card().entries.length > 0) return;
-  changeCard({ entries });
+  if (card().entries.length === 0) changeCard({ entries });
 }
 
 /** Reads which imports are voice notes, and which files a running transfer has finished. */
@@ -151,8 +149,10 @@ export async function readLedger(): Promise<void> {
     }
     const notes = Object.values(ledger).filter(({ pen_kind, import_id }) => pen_kind === 'note' && import_id);
     const noteImports = Object.fromEntries(notes.map(({ import_id }) => [import_id!, true as const]));
-    // An equal object would redraw the list.
-    if (Object.keys(noteImports).join() !== Object.keys(card().noteImports).join()) changeCard({ noteImports });
+    // Without a change, the list needn't be redrawn.
+    if (Object.keys(noteImports).join() === Object.keys(card().noteImports).join()) return;
+    changeCard({ noteImports });
+    showSpokenNotes();
   } catch {
     // A failure leaves the known notes as they are.
   }

@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, navigateTo, recordings, reprocess, withLoaderBar, type IconName, type Recording } from '../core';
+import '../core/ui/action-row.css';
 import { openSheet } from '../core/ui/sheet';
 import { beginSound } from '../core/media';
 import { readWhole } from '../core/service-data/read-whole';
@@ -15,24 +16,16 @@ import './notes.css';
 
 // Voice notes, recorded with the card's voice key. Their rows in the list have actions of their own.
 
-let shownIds: object | undefined;
-
-/** Passes the import ids of voice notes to the list, when they have changed. */
-export function showSpokenNotes(): void {
-  const { noteImports: importIds } = card();
-  if (importIds === shownIds) return;
-  shownIds = importIds;
-  showNotes({ importIds, actions });
-}
+/** Marks the voice notes in the list, with the state of their actions. */
+export const showSpokenNotes = () => showNotes({ importIds: card().noteImports, actions });
 
 /** The notes that are being turned into a todo, or have been. */
-const todoStates = new Map<string, 'making' | 'made'>();
+const todoStates = new Map<string, 'making' | 'made' | undefined>();
 
 /** Shows the progress on the button in the note's row. */
 function mark(id: string, state?: 'making' | 'made'): void {
-  if (state) todoStates.set(id, state);
-  else todoStates.delete(id);
-  showNotes({ importIds: card().noteImports, actions });
+  todoStates.set(id, state);
+  showSpokenNotes();
 }
 
 /** Keeps a tap on a button from opening the recording. */
@@ -90,7 +83,7 @@ function openMenu(id: string): void {
   const player = new Audio();
 
   const item = (name: string, sign: IconName, label: string, run: () => unknown, isBusy = false) =>
-    html`<button type="button" class="kx-rl-nm-it ${name === 'del' ? 'danger' : ''}" data-nm=${name} ?disabled=${isBusy}
+    html`<button type="button" class="action-row kx-rl-nm-it ${name === 'del' ? 'danger' : ''}" data-nm=${name} ?disabled=${isBusy}
       @click=${run}>${icon(sign)}<span>${label}</span></button>`;
 
   const menu = () => html`<p class="kx-rl-nm-text" data-note-full>${heading}</p>

@@ -11,7 +11,6 @@ import { cardRows } from './list-rows';
 import { live } from './live';
 import { installLiveView } from './live-view';
 import { cardGroup } from './me-group';
-import { showSpokenNotes } from './notes';
 import { publishActions } from './published';
 import { card, changeCard, isFetching } from './state';
 import { newBrake } from './sync-brake';
@@ -25,7 +24,6 @@ export function startCard(): void {
   installTopEntry();
   addToMePage(cardGroup);
   on('card-changed', addTaskRows(() => cardRows(card())));
-  on('card-changed', showSpokenNotes);
   // Ends a running transfer, which would be imported for the next user. It can be resumed later.
   whenUserLeaves(() => isFetching(card()) && injected.tell('penDisconnect'));
   // A new import of the card may be a voice note, or the end of a transfer.
