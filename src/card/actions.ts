@@ -32,6 +32,12 @@ export function giveUpReconnect(): void {
   changeCard({ reconnectGaveUp: true });
 }
 
+/** Ends the guide that follows the first connection of a card. */
+export function endGuide(): void {
+  settings.markGuideSeen(card().paired?.address ?? '');
+  changeCard({ showGuide: false, justConnected: false });
+}
+
 export function setReconnects(on: boolean): void {
   settings.setReconnects(on);
   if (!on) stopReconnect();

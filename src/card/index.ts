@@ -9,8 +9,6 @@ import { card, liveText } from './state';
 const BRIDGE_MS = 12_000;
 const RETRY_MS = 5000;
 
-let supported = false;
-
 interface PublishedCard {
   supported: boolean;
   state(): object;
@@ -31,9 +29,7 @@ declare global {
 export function installCard(): void {
   publish({
     __kxPen: {
-      get supported() {
-        return supported;
-      },
+      supported: false,
       state: () => structuredClone(card()),
       liveText: () => liveText(),
       isNoteImport: (importId) => card().noteImports[String(importId)] === true,
@@ -49,7 +45,6 @@ export function installCard(): void {
 async function start(): Promise<void> {
   const part = await fetchAhead(() => import('./start'));
   if (!part) return void setTimeout(start, RETRY_MS);
-  supported = true;
   part.startCard();
   emit('card-changed');
 }

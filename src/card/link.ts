@@ -97,7 +97,6 @@ const EFFECTS: { [name in Effect]: () => void } = {
   paired() {
     const { address, name = '' } = card().paired!;
     settings.rememberModel(address, name);
-    if (!settings.belongsToOther(address)) settings.setOwner(address);
     if (card().state === 'ready' && !settings.guideSeen(address)) changeCard({ showGuide: true });
   },
 };

@@ -2,7 +2,7 @@ import { App, fmtLength } from '../core';
 import type { TaskRow } from '../library';
 import { fetchFile } from './files';
 import { openLive } from './live-view';
-import { isFetching, liveText, othersFiles, streamedMs, unsynced, type CardState } from './state';
+import { isFetching, liveText, othersFiles, streamedMs, syncPercent, unsynced, type CardState } from './state';
 import { OTHERS } from './texts';
 
 const SHOWN_CHARACTERS = 42;
@@ -10,7 +10,7 @@ const SHOWN_CHARACTERS = 42;
 /** The card's rows in the list of recordings: the running recording, and files that haven't been fetched. */
 export function cardRows(card: CardState): TaskRow[] {
   const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes } = card;
-  const { syncingName, syncReceived, syncTotal, paired, state, error, entries } = card;
+  const { syncingName, paired, state, error, entries } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
@@ -35,9 +35,8 @@ export function cardRows(card: CardState): TaskRow[] {
   // The shell also remembers the files of a forgotten card: those have no rows.
   for (const { name, durationMs } of paired ? unsynced(card) : []) {
     const row = { kind: 'contributed', key: `pen:${name}`, needs: false } as const;
-    const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
     if (syncingName === name) {
-      rows.push({ ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) });
+      rows.push({ ...row, icon: 'clock', title: `同步中 · ${syncPercent(card)}%`, sub: length(durationMs) });
     } else {
       // During a transfer, no other can be started.
       const fetch = { primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) } as const;

@@ -1,3 +1,4 @@
+import { latest } from '../core';
 import { injected } from '../shell';
 import { ask, dropLink, knowsCards, outdateStatus } from './bridge';
 import { readFiles } from './files';
@@ -11,6 +12,9 @@ const HINT_MS = 15_000;
 const CONNECT_MS = 15_000;
 const HOLD_MS = 1500;
 
+/** The permission dialog of a search may stay open after its end. */
+const searches = latest();
+
 /** Searches for cards, for a minute. The user then chooses one to connect. */
 export async function search(): Promise<void> {
   if (!knowsCards()) return;
@@ -21,28 +25,25 @@ export async function search(): Promise<void> {
     error: '', btOff: false, ignoreStaleError: false, connectFailed: '', justConnected: false,
   });
   after(HINT_MS, 'hint', () => card().scanPhase === 'searching' && changeCard({ scanPhase: 'hinting' }));
-  const mine = (searches += 1);
+  const isNewest = searches.begin();
   try {
     await isFree;
     if (injected.has('penRequestPermission')) {
       const { granted } = (await ask('申请蓝牙权限', 'penRequestPermission')) ?? {};
-      if (mine !== searches) return;
+      if (!isNewest()) return;
       if (!granted) throw new Error('需要蓝牙权限');
     }
     await ask('开始查找', 'penScan', SEARCH_MS);
     outdateStatus();
-    if (mine === searches) changeCard({ suppressDevices: false });
+    if (isNewest()) changeCard({ suppressDevices: false });
     else if (!card().scanPhase) injected.tell('penStopScan');
   } catch (error) {
     // Some shells answer only at the end of the search: the status has reported its beginning.
-    if (mine !== searches || !card().suppressDevices) return;
+    if (!isNewest() || !card().suppressDevices) return;
     stop('hint');
     changeCard({ state: 'disconnected', scanPhase: 'paused', suppressDevices: false, error: (error as Error).message });
   }
 }
-
-/** Counts the searches: the permission dialog may stay open after its search has ended. */
-let searches = 0;
 
 /** Connects the card that the user has chosen. Only a status of "ready" counts as success. */
 export async function connect(address: string): Promise<void> {
@@ -84,7 +85,7 @@ export function showConnected(): void {
 
 /** Ends the search. A connection attempt continues in the background. */
 export function leavePairing(): void {
-  searches += 1;
+  searches.begin();
   stop('hint', 'hold');
   if (card().state === 'scanning' && !card().connecting) injected.tell('penStopScan');
   changeCard({ scanPhase: '', justConnected: false, connectFailed: '' });

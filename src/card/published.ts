@@ -1,5 +1,5 @@
 import { $ } from '../core';
-import { askToForget, disconnect, refresh, setReconnects } from './actions';
+import { askToForget, disconnect, endGuide, refresh, setReconnects } from './actions';
 import { to16k } from '../translation';
 import { openDevicePage } from './entry';
 import { fetchFile, fetchFiles, readFiles } from './files';
@@ -14,6 +14,7 @@ import { MAX_FETCHES, MAX_SAME_FETCHES, MIN_GAP_MS } from './sync-brake';
 
 /** The actions for scripts outside the bundle. */
 const actions = {
+  supported: true,
   syncOne: fetchFile,
   openLive,
   state() {
@@ -35,10 +36,7 @@ const actions = {
   _asking: () => dialog() !== null,
   _askOk: () => $('.kx-cfm-ok', dialog() ?? undefined)?.click(),
   _askCancel: () => $('.kx-cfm-cancel', dialog() ?? undefined)?.click(),
-  _guideOk() {
-    settings.markGuideSeen(card().paired?.address ?? '');
-    changeCard({ showGuide: false, justConnected: false });
-  },
+  _guideOk: endGuide,
   _markGuideSeen: settings.markGuideSeen,
   _forget: askToForget,
   _liveAsrOn: settings.captions,

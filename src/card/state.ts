@@ -140,6 +140,9 @@ export function ownUnsynced(card: Pick<CardState, 'entries' | 'paired'>): PenEnt
 }
 /** True for a transfer of this page, or of an earlier one, which the shell continues. */
 export const isFetching = ({ syncing, syncingName }: Pick<CardState, 'syncing' | 'syncingName'>) => syncing || syncingName !== '';
+/** The progress of the file that is being fetched. */
+export const syncPercent = ({ syncReceived, syncTotal }: CardState) =>
+  syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
 /** The card is recording or transferring, perhaps for its last user. */
 export const isAtWork = (card: CardState) => card.skippedRecording > 0 || card.realtimeName !== '' || isFetching(card);
 export const liveText = ({ liveFinal, livePartial }: CardState = state) => liveFinal + livePartial;

@@ -4,7 +4,9 @@ import { icon, iconInText, type IconName } from '../core';
 import { languageName } from '../core/ui/languages';
 import { told } from '../core/ui/told';
 import type { PenDevice } from '../shell';
-import { askToForget, disconnect, giveUpReconnect, openBluetoothSettings, reconnect, refresh, setReconnects, UNNAMED } from './actions';
+import {
+  askToForget, disconnect, endGuide, giveUpReconnect, openBluetoothSettings, reconnect, refresh, setReconnects, UNNAMED,
+} from './actions';
 import { cardArt } from './card-art';
 import { fetchFiles } from './files';
 import { live } from './live';
@@ -13,7 +15,7 @@ import { connect, search } from './pairing';
 import { closePane, openPane } from './panes';
 import { openRename } from './rename-sheet';
 import { settings } from './settings';
-import { changeCard, isFetching, ownUnsynced, unsynced, type CardState } from './state';
+import { changeCard, isFetching, ownUnsynced, syncPercent, unsynced, type CardState } from './state';
 import { isSpent } from './sync-brake';
 import { mb, mmss, OTHERS, signalText, whenText } from './texts';
 
@@ -122,17 +124,14 @@ const viewBluetoothOff: View = () => html`
   ${status('蓝牙未开启')}${box('bluetooth', '请开启蓝牙后重试', '仅连接已配对的录音卡片')}${button('去开蓝牙', 'bt', openBluetoothSettings)}
 `;
 
-const viewFirstGuide: View = ({ paired }) => html`
+const viewFirstGuide: View = () => html`
   <div class="state kx-pen-guide"><span class="ok">${icon('check')}</span><h2>卡片已连接</h2><span>接下来这样用它 ——</span></div>
   ${rows(
     row('录音键', '', { sub: html`长按 <b>2 秒</b> 起录 · 再 <b>2 秒</b> 停止` }),
     row('语音键', '', { sub: '长按说话，松开结束 · 边说边传' }),
   )}
   ${small('录完自动同步到手机，不用手动导入')}
-  ${foot(button('知道了', 'guide-ok', () => {
-    settings.markGuideSeen(paired?.address ?? '');
-    changeCard({ showGuide: false, justConnected: false });
-  }))}
+  ${foot(button('知道了', 'guide-ok', endGuide))}
 `;
 
 // A known card
@@ -215,7 +214,7 @@ const subtitle = (text: string, isLink: boolean) =>
 function syncLine(card: CardState): TemplateResult | typeof nothing {
   const { syncReceived, syncTotal, syncDone, syncTotalCount: count, syncSuppressed, brake, state, error } = card;
   if (isFetching(card)) {
-    const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
+    const percent = syncPercent(card);
     const which = count > 1 ? `第 ${Math.min(syncDone + 1, count)} 段 / 共 ${count} 段` : '正在同步';
     return html`<div class="kx-pen-sync">
       <div class="kx-pen-prog" role="progressbar" aria-label="同步进度" aria-valuenow=${percent}><i style="width: ${percent}%"></i></div>
