@@ -178,9 +178,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   void loadPast();
 }
 
-function finished({ derived_beliefs, preferences_created }: Reflection, close: () => void): TemplateResult {
-  const beliefs = Array.isArray(derived_beliefs) ? derived_beliefs : [];
-  const written = Array.isArray(preferences_created) ? preferences_created.length : 0;
+function finished({ derived_beliefs: beliefs = [], preferences_created: written = [] }: Reflection, close: () => void): TemplateResult {
   const showPreferences = () => {
     close();
     navigateTo('preferences');
@@ -191,10 +189,10 @@ function finished({ derived_beliefs, preferences_created }: Reflection, close: (
       ? html`<p>
           已学到 ${beliefs.length} 条信念
         </p><ul>${beliefs.map((belief) => html`<li>
-          ${typeof belief === 'string' ? belief : (belief?.statement ?? belief?.text ?? '')}
+          ${typeof belief === 'string' ? belief : (belief.statement ?? belief.text)}
         </li>`)}</ul>`
       : nothing}
-    ${written ? html`<p>已写入"我的偏好"屏 ${written} 条 · <button type="button" class="link" @click=${showPreferences}>去看看</button></p>` : nothing}
+    ${written.length ? html`<p>已写入"我的偏好"屏 ${written.length} 条 · <button type="button" class="link" @click=${showPreferences}>去看看</button></p>` : nothing}
     <button type="button" class="button primary wide" @click=${close}>${icon('check')}关闭</button>
   </section>`;
 }

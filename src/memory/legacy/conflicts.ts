@@ -23,7 +23,7 @@ export function enter({ view, signal }: Visit): void {
   const newest = latest();
   let conflicts: Conflict[] | 'loading' | 'failed' = 'loading';
   /** The state of the user's decision, by conflict. */
-  const answers = new Map<string, 'busy' | 'accepted' | { failure: string }>();
+  const answers = new Map<string, 'busy' | { failure: string }>();
 
   const paint = () => {
     if (signal.aborted) return;
@@ -69,9 +69,9 @@ export function enter({ view, signal }: Visit): void {
     answers.set(id, 'busy');
     paint();
     const isAccepted = await send('POST', address, body).then(() => true, () => false);
-    answers.set(id, isAccepted ? 'accepted' : { failure });
-    paint();
     if (isAccepted) void reload();
+    else answers.set(id, { failure });
+    paint();
     return isAccepted;
   };
 
