@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { icon, type IconName } from '../core';
+import { icon } from '../core';
 import type { SmsCodeButton } from './sms-code';
 
 // Form fields of the sign-in and account screens.
@@ -74,7 +74,7 @@ export function passwordField(
       aria-pressed="false"
       @click=${togglePassword}
     >
-      ${icon('eye' satisfies IconName)}${icon('hidden' satisfies IconName)}
+      ${icon('eye')}${icon('hidden')}
     </button>
   </div>`;
 }

@@ -5,8 +5,6 @@ import { CONSENT_VERSION, consentStep, type ConsentStep } from './consent';
 import type { ForgotPasswordOptions } from './forgot-password';
 import './cover.css';
 
-export type { ForgotPasswordOptions } from './forgot-password';
-
 declare module '../core/events' {
   interface AppEvents {
     /** The signed-in user's profile changed on this device. */

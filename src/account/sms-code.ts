@@ -36,7 +36,7 @@ export class SmsCodeButton {
     // A refusal with a `ttl_sec` means that the previous code is still valid.
     const sent = reply?.ok === true || reply?.ttl_sec !== undefined;
     if (sent) this.countDown();
-    else this.changed();
+    this.changed();
     if (sent) return { sent, text: '验证码已发送' };
     return { sent, text: reply ? '验证码暂时没能发送，请稍后再试' : '网络有点慢，请稍后再试' };
   }
@@ -47,6 +47,5 @@ export class SmsCodeButton {
       if (!this.disabled) clearInterval(timer);
       this.changed();
     }, 1000);
-    this.changed();
   }
 }
