@@ -1,13 +1,14 @@
 import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/telemetry/track';
-import { holdReload, loadTokens, whenUserLeaves, type ApiEnvelope, type ServiceError } from '../net';
+import { holdReload, loadTokens, newKey, whenUserLeaves, type ApiEnvelope, type ServiceError } from '../net';
 import { afterFailure, countsAsTry, createdRecord, isOwn, isServiceReachable, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
 import type { Verdict } from '../pipeline';
 import { isDueAgain } from './due-again';
 import { followWork } from './follow-work';
 import { fileOf, forgetFile, releaseFile } from './held-files';
 import { sendFile } from './send-file';
+import { newNativeTask } from './shell-importer';
 import { ERRORS, type ImportTask } from './task';
 import { changeTask, importTasks, isListed } from './task-list';
 
@@ -17,6 +18,13 @@ let running: { task: ImportTask; scope: AbortController } | null = null;
 
 // The remaining imports wait until their owner signs in again.
 whenUserLeaves(() => running?.scope.abort(new Error('signed out')));
+
+/** A task whose file the page uploads. */
+export const newPageTask = (name: string, size = 0): ImportTask => ({
+  ...newNativeTask({ id: `imp_${newKey()}`, name, size, clientRef: newKey(), sourceKind: 'file' }),
+  nativeId: '',
+  native: false,
+});
 
 /**
  * Aborts the upload of a removed task, and deletes its file. A file that is completely sent becomes a recording in any case:

@@ -1,14 +1,14 @@
 import { App, emit, toast } from '../core';
 import { track } from '../core/telemetry/track';
-import { newKey, whenUserLeaves } from '../net';
+import { whenUserLeaves } from '../net';
 import type { StagedFile } from '../shell';
 import { probeDuration, refuseFile, refuseLength } from './checks';
 import { holdFile } from './held-files';
-import { sendQueued } from './page-uploads';
+import { newPageTask, sendQueued } from './page-uploads';
 import { closePreflightSheet, drawPreflightSheet, isChecked } from './preflight-sheet';
 import { cancelInShell, newNativeTask, pickFiles, startInShell } from './shell-importer';
 import { fileName } from './shell-reports';
-import { extensionOf, type ImportTask } from './task';
+import type { ImportTask } from './task';
 import { addTask, importTasks } from './task-list';
 
 /** A file that awaits the user's confirmation, chosen in the page or staged by the shell. */
@@ -156,18 +156,8 @@ function confirm(): void {
   void sendQueued();
 }
 
-function taskOf({ name, size, source }: ChosenFile): ImportTask {
-  if (isStaged(source)) return { ...newNativeTask({ ...source, name, size }), sourceKind: 'file' };
-  const tid = `imp_${newKey()}`;
-  return {
-    ...newNativeTask({ id: tid, name, size, mime: source.type }),
-    nativeId: '',
-    native: false,
-    fmt: extensionOf(name),
-    clientRef: newKey(),
-    sourceKind: 'file',
-  };
-}
+const taskOf = ({ name, size, source }: ChosenFile): ImportTask =>
+  isStaged(source) ? newNativeTask({ ...source, name, size, sourceKind: 'file' }) : newPageTask(name, size);
 
 function draw(): void {
   drawPreflightSheet(preflight, {

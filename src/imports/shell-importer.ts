@@ -206,7 +206,7 @@ function countFailure(item: Item, task: ImportTask, note: NativeImportNote | und
   return { retries, nextRetryAt: retryable === false ? 0 : nextRetryAt };
 }
 
-export function newNativeTask({ id, size, ...item }: StagedFile & Partial<NativeImportItem>): ImportTask {
+export function newNativeTask({ id, size, ...item }: Pick<StagedFile, 'id' | 'size'> & Partial<NativeImportItem>): ImportTask {
   const name = fileName(item);
   return {
     tid: id,

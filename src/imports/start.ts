@@ -6,10 +6,10 @@ import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
 import { followWork, waitFor } from './follow-work';
 import { fileOf, isChosenHere } from './held-files';
-import { dropUpload, resumeSending, sendAfterPause, sendDue, sendQueued } from './page-uploads';
+import { dropUpload, newPageTask, resumeSending, sendAfterPause, sendDue, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { publishMore } from './published';
-import { cancelAllOfDeleted, mirrorShell, newNativeTask } from './shell-importer';
+import { cancelAllOfDeleted, mirrorShell } from './shell-importer';
 import { dropFilesOfDeleted, isElsewhere, takeLeftBehind } from './stored-files';
 import type { ImportTask } from './task';
 import { addTask, changeTask, importTasks, removeTask } from './task-list';
@@ -48,12 +48,9 @@ function showFollowedImports(): void {
   for (const { recId, kind, title, local } of pending.rows()) {
     if (kind !== 'import' || local || importTasks().some((task) => task.recId === recId)) continue;
     addTask({
-      ...newNativeTask({ id: `imp_${recId}`, name: title, size: 0, mime: '' }),
-      nativeId: '',
-      native: false,
+      ...newPageTask(title),
       recId,
       state: 'transcribing',
-      sourceKind: 'file',
       generateSummary: pending.get(recId)?.wantsSummary !== false,
     });
   }
