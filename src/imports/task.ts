@@ -51,19 +51,12 @@ export interface ImportTask {
 
 export type ImportUserState = 'uploading' | 'waiting_network' | 'processing' | 'done' | 'failed';
 
-export interface ImportTaskView {
-  tid: string;
-  name: string;
+/** What an import's row shows. */
+export interface ImportTaskView extends Pick<ImportTask, 'tid' | 'name' | 'pct' | 'err' | 'retryable' | 'sourceKind' | 'createdAt'> {
   /** The task's own state; `userState` is the one to show. */
   state: string;
   userState: ImportUserState;
-  pct: number;
-  err: string;
-  retryable: boolean;
   recId: string;
-  sourceKind: string;
-  /** The time when the shell copied the file, in ms since the epoch. */
-  createdAt?: number;
   /** The upload has failed, and is repeated automatically. */
   isPlanned?: boolean;
   /** The owner is unknown: the user has to confirm the upload. */
@@ -91,23 +84,14 @@ export function projectUserState({ state = 'queued' }: { state?: string }): Impo
 /** Tells texts for the user from technical messages such as "HTTP 502". */
 export const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);
 
-export function viewOf(task: ImportTask): ImportTaskView {
-  const { tid, name, state, pct, err, retryable, recId, sourceKind, createdAt } = task;
-  return {
-    tid,
-    name,
-    state,
-    userState: projectUserState(task),
-    pct,
-    err: isChinese(err) ? err : '',
-    retryable,
-    recId: recId ?? '',
-    sourceKind,
-    createdAt,
-    isPlanned: state === 'upload_failed' && !!task.nextRetryAt,
-    isOwnerless: task.owner === UNKNOWN,
-  };
-}
+export const viewOf = (task: ImportTask): ImportTaskView => ({
+  ...task,
+  userState: projectUserState(task),
+  err: isChinese(task.err) ? task.err : '',
+  recId: task.recId ?? '',
+  isPlanned: task.state === 'upload_failed' && !!task.nextRetryAt,
+  isOwnerless: task.owner === UNKNOWN,
+});
 
 export function extensionOf(name: string): string {
   return /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';
