@@ -4,9 +4,6 @@ import type { RecordingSession } from './session';
 export interface RecordingChange {
   /** True from a successful start until Done or cancel, also while paused. */
   recording: boolean;
-  paused: boolean;
-  /** Open while the page itself records. Share it; never stop its tracks. */
-  microphone: MediaStream | null;
   /** The running recording; null for none. */
   session: RecordingSession | null;
 }
@@ -52,10 +49,5 @@ export function recordingChanged(): void {
   const root = document.documentElement.classList;
   root.toggle('is-recording', current !== null);
   root.toggle('is-paused', current?.recorder.isPaused ?? false);
-  emit('recording-changed', {
-    recording: current !== null,
-    paused: current?.recorder.isPaused ?? false,
-    microphone: current?.capture.microphone ?? null,
-    session: current,
-  });
+  emit('recording-changed', { recording: current !== null, session: current });
 }
