@@ -80,12 +80,16 @@ function warnIfHeld(session: RecordingSession): void {
 const LOW_MB = 200;
 export const LOW_STORAGE = 'kx-lowdisk';
 
-export async function warnOfLowStorage(): Promise<void> {
+/** The free part of the web view's storage quota, in bytes: the shell doesn't report free space. Null when it is unknown. */
+export async function freeStorage(): Promise<number | null> {
   // Older versions of Safari have no estimate.
   const { quota, usage = 0 } = (await navigator.storage?.estimate?.().catch(() => undefined)) ?? {};
-  if (!quota || !currentRecording()) return;
-  const free = Math.round((quota - usage) / 1_048_576);
-  if (free < LOW_MB) notices.show(LOW_STORAGE, `⚠ 存储空间不足（剩约 ${free}MB），长录音可能失败，建议先清理`);
+  return quota === undefined ? null : Math.max(0, quota - usage);
+}
+
+export async function warnOfLowStorage(): Promise<void> {
+  const free = Math.round(((await freeStorage()) ?? Infinity) / 1_048_576);
+  if (free < LOW_MB && currentRecording()) notices.show(LOW_STORAGE, `⚠ 存储空间不足（剩约 ${free}MB），长录音可能失败，建议先清理`);
 }
 
 /** After these warnings the shell records silence, perhaps until the user resumes. */

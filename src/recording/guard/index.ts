@@ -5,7 +5,7 @@ import { injected } from '../../shell';
 import { currentRecording } from '../current';
 import { notices } from '../notices';
 import type { RecordingSession } from '../session';
-import { LOW_STORAGE, warnOnOtherViews } from '../warnings';
+import { freeStorage, LOW_STORAGE, warnOnOtherViews } from '../warnings';
 import { bannerFor, micQualityState, storageLevel, unsavedBanner, type Banner } from './rules';
 import { SignalWatch } from './signal-watch';
 import './guard.css';
@@ -89,16 +89,6 @@ const template = ({ kind, title, desc, actions: [finish, clean] }: Banner) => ht
 function openSettings(): void {
   if (injected.has('openAppSettings')) injected.tell('openAppSettings');
   else toast('请到系统设置 › 存储中清理后继续');
-}
-
-/** The free part of the web view's storage quota: the shell doesn't report free space. */
-async function freeStorage(): Promise<number | null> {
-  try {
-    const { quota, usage } = await navigator.storage.estimate();
-    return quota === undefined || usage === undefined ? null : Math.max(0, quota - usage);
-  } catch {
-    return null;
-  }
 }
 
 let guard: Guard | null = null;
