@@ -103,18 +103,15 @@ async function sendDue(stats: ScanStats): Promise<void> {
   const items = await ownQueued();
   stats.candidates = items.length;
   for (const item of items) {
-    const sending = withUploadLock(item, attempt);
+    const sending = attemptAlone(item);
     const outcome = await (item.type === 'native' ? within(SHELL_MS, sending).catch(() => 'failed' as const) : sending);
     if (outcome === 'skipped') {
       stats.skipped++;
       continue;
     }
     stats.claimed++;
-    if (outcome === 'delivered') {
-      stats.succeeded++;
-      continue;
-    }
-    stats.failed++;
+    if (outcome === 'delivered') stats.succeeded++;
+    else stats.failed++;
     if (outcome === 'all-failed') break;
   }
 }
@@ -122,8 +119,8 @@ async function sendDue(stats: ScanStats): Promise<void> {
 /** "all-failed": the other items would fail too. */
 type Outcome = 'skipped' | 'delivered' | 'failed' | 'all-failed';
 
-/** Runs `send` for a due item, unless another open page is uploading it. The lock ends with its page. */
-function withUploadLock(listed: QueuedUpload, send: (item: QueuedUpload) => Promise<Outcome>): Promise<Outcome> {
+/** Uploads a due item, unless another open page is uploading it. The lock ends with its page. */
+function attemptAlone(listed: QueuedUpload): Promise<Outcome> {
   const { id } = listed;
   return withLock(lockOf(id), async (isFree) => {
     if (!isFree || runningUpload(listed)) return 'skipped';
@@ -132,7 +129,7 @@ function withUploadLock(listed: QueuedUpload, send: (item: QueuedUpload) => Prom
     if (!item || !isOwn(item.userId) || !isDue(item, Date.now())) return 'skipped';
     // The recording is just being ended: the recorder uploads it.
     if (item.type === 'native' && item.payload.id in pending.claimedNativeIds()) return 'skipped';
-    return send(item);
+    return attempt(item);
   }, { ifAvailable: true }).catch(() => {
     // The upload was cancelled, perhaps in another page, which has taken the lock.
     endSending(id);

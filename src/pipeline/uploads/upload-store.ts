@@ -197,13 +197,11 @@ export async function removeUpload(id: number): Promise<void> {
   saveItem(changesOf(id), null);
 }
 
-/** False when the item is gone, or `edit` returns null. */
-export async function editUpload(id: number, edit: (item: QueuedUpload) => Partial<StoredUpload> | null): Promise<boolean> {
+export async function editUpload(id: number, edit: (item: QueuedUpload) => Partial<StoredUpload>): Promise<void> {
   const item = await findUpload(id);
-  const edited = item ? edit(item) : null;
-  if (!edited) return false;
+  if (!item) return;
+  const edited = edit(item);
   // A write that has already begun stores the item without the change, hence both.
-  if (held.has(id)) Object.assign(item!, edited);
+  if (held.has(id)) Object.assign(item, edited);
   saveJson(changesOf(id), { ...loadJson<Partial<StoredUpload>>(changesOf(id)), ...edited });
-  return true;
 }

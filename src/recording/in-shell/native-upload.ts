@@ -29,12 +29,7 @@ export async function uploadNative(
   return record;
 }
 
-interface NativeUpload {
-  payload: NativeUploadPayload;
-  owner?: string;
-}
-
-export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Partial<Origin>): NativeUpload {
+export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Partial<Origin>) {
   // A killed page has stored the upload key and the owner.
   const note = nativeNote(id) ?? {
     clientRef: origin?.clientRef ?? newKey(),
@@ -45,7 +40,7 @@ export function nativePayload(id: string, seconds: number, info: NativeRecording
   // The page may be killed during the upload: the next one repeats it with the same data.
   noteNative(id, { ...note, liveText, hasEnded: true });
   const { clientRef, owner, marks = [] } = note;
-  const payload = {
+  const payload: NativeUploadPayload = {
     id,
     title: TITLE,
     duration_sec: seconds,
