@@ -11,16 +11,14 @@ export function totalSeconds(durationSec: number, serverEstimate?: number): numb
   return Math.round(0.2 * (durationSec || 0) + 15);
 }
 
-/** In steps of ten. Never more than was shown before, even when the device's clock is set back. */
-function remainingSeconds(entry: Timed, now = Date.now()): number {
-  const left = totalSeconds(entry.durationSec, entry.etaSec) - Math.floor((now - entry.startedAt) / 1000);
-  if (left <= 0) return 0;
-  return Math.min(left - (left % 10), entry._lastRemain ?? Infinity);
-}
-
-/** The remaining time to show; the entry remembers it. */
+/**
+ * The remaining time to show, in steps of ten. The entry remembers it: it never grows, even when the device's clock is set
+ * back.
+ */
 export function countDown(entry: Timed, now = Date.now()): number {
-  return (entry._lastRemain = remainingSeconds(entry, now));
+  const left = Math.max(0, totalSeconds(entry.durationSec, entry.etaSec) - Math.floor((now - entry.startedAt) / 1000));
+  entry._lastRemain = Math.min(left - (left % 10), entry._lastRemain ?? Infinity);
+  return entry._lastRemain;
 }
 
 /** 约 2 分 10 秒 */

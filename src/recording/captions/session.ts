@@ -29,7 +29,6 @@ export class CaptionSession {
   private speech?: SpeechSocket;
   private source?: CaptionSource;
   private readonly listeners = new Set<(frame: Pcm, sampleRate: number) => void>();
-  private finished?: Promise<string>;
   private text = '';
   private hasText = false;
   /** The audio source couldn't be opened. */
@@ -66,9 +65,11 @@ export class CaptionSession {
    * Ends the capture at once and gives the recogniser a moment for the last sentence. Resolves with the text of this
    * recording, even when the next one has started.
    */
-  finish(): Promise<string> {
-    this.finished ??= this.finishOnce();
-    return this.finished;
+  async finish(): Promise<string> {
+    this.capture.abort();
+    await this.speech?.finish(LAST_WORDS_MS);
+    this.close();
+    return this.text;
   }
 
   close(): void {
@@ -99,13 +100,6 @@ export class CaptionSession {
 
   draw(): void {
     drawCaptions(this.state, this.unavailable);
-  }
-
-  private async finishOnce(): Promise<string> {
-    this.capture.abort();
-    await this.speech?.finish(LAST_WORDS_MS);
-    this.close();
-    return this.text;
   }
 
   private connect(sampleRate: number): void {
