@@ -30,12 +30,17 @@ interface Size {
   height: number;
 }
 
+export interface Place extends Size {
+  x: number;
+  y: number;
+}
+
 export function turnedSize({ width, height }: Size, { rotation }: Crop): Size {
   return rotation % 180 ? { width: height, height: width } : { width, height };
 }
 
 /** The area in pixels of the turned picture, and the size in which it is sent. */
-export function cutOf(picture: Size, crop: Crop): { x: number; y: number } & Size & { sent: Size } {
+export function cutOf(picture: Size, crop: Crop): Place & { sent: Size } {
   const turned = turnedSize(picture, crop);
   const width = Math.max(1, Math.round(crop.cw * turned.width));
   const height = Math.max(1, Math.round(crop.ch * turned.height));

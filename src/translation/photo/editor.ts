@@ -1,12 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { changeCrop, cutOf, FULL_CROP, turnCrop, turnedSize, type Crop } from './crop';
-
-interface Place {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
+import { changeCrop, cutOf, FULL_CROP, turnCrop, turnedSize, type Crop, type Place } from './crop';
 
 /** Lets the user turn and crop a picture. */
 export class CropEditor {
