@@ -1,16 +1,11 @@
 import type { Pcm } from '../../core/media';
 import { Interpreter, type InterpreterEvents } from '../speech/interpreter';
+import { languagesOfSide } from '../sessions/session';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { joined, type Pair } from '../speech/subtitles';
 import { talkConfig } from '../settings';
 
 export type Side = 'me' | 'them';
-
-/** The language that one side speaks, and the one that the other side reads. */
-function languagesOfSide(side: Side): { from: string; to: string } {
-  const { langMe, langThem } = talkConfig;
-  return side === 'me' ? { from: langMe, to: langThem } : { from: langThem, to: langMe };
-}
 
 /** How long unsent audio waits for a connection. */
 const CONNECT_MS = 86_400_000;
@@ -39,7 +34,7 @@ export class Turn {
   private readonly interpreter: Interpreter;
 
   constructor(readonly dir: Side, /** Seconds since the conversation began. */ readonly t0: number, events: InterpreterEvents) {
-    this.languages = languagesOfSide(dir);
+    this.languages = languagesOfSide({ lang_pair: this.languagePair }, dir);
     this.interpreter = new Interpreter(this.languages, events, this.scope.signal);
   }
 

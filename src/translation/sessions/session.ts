@@ -53,6 +53,12 @@ export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSess
 export const linesOf = ({ segments = [] }: Pick<SessionDraft, 'segments'>, side: 'src' | 'dst'): string =>
   segments.map((segment) => segment[side]).filter(Boolean).join('\n');
 
+/** The language that one side of a conversation speaks, and the one that the other side reads. */
+export function languagesOfSide(talk: Pick<TranslateSession, 'lang_pair'>, side?: 'me' | 'them'): { from: string; to: string } {
+  const [mine, theirs] = languagesOf(talk);
+  return side === 'them' ? { from: theirs, to: mine } : { from: mine, to: theirs };
+}
+
 export function languagesOf({ lang_pair }: Pick<TranslateSession, 'lang_pair'>): [string, string] {
   const [source = 'zh', target = 'en'] = (lang_pair || 'zh:en').split(':');
   return [source, target];

@@ -5,7 +5,7 @@ import { databaseOf } from '../../net/database';
 import { Interpreter } from '../speech/interpreter';
 import type { Pair } from '../speech/subtitles';
 import { translateText } from '../translate-text';
-import { languagesOf, type SessionDraft, type TranslateSegment } from './session';
+import { languagesOfSide, type SessionDraft, type TranslateSegment } from './session';
 
 // Audio that was recorded without a connection is sent once there is one. Until then it is stored on the device, because the
 // page may be closed before.
@@ -83,9 +83,7 @@ export async function hearRest(talk: string, draft: SessionDraft): Promise<Sessi
     const text = { ...segment, src: odJoinSeg(understood.src, src), dst: understood.src ? '' : dst };
     segments[at] = await translated(text, languages);
   }
-  const [mine, theirs] = languagesOf(draft);
-  const languagesOfSide = (side?: string) => (side === 'them' ? { from: theirs, to: mine } : { from: mine, to: theirs });
-  return { ...draft, segments: await Promise.all(segments.map((segment) => translated(segment, languagesOfSide(segment.dir)))) };
+  return { ...draft, segments: await Promise.all(segments.map((segment) => translated(segment, languagesOfSide(draft, segment.dir)))) };
 }
 
 /** The page may have been closed before a text was translated. */
