@@ -47,6 +47,12 @@ export async function showEnd(
     if (state === 'failed') toast('已保留在本机，稍后自动存档 · 见 翻译记录');
     navigateTo('talk');
   };
+  const buttons = () => ({
+    working: html`<button type="button" class="button primary wide" disabled>存档中…</button>`,
+    archived: html`<button type="button" class="button primary wide" @click=${() => leaveForMinutes(recordId!)}>查看纪要</button>`,
+    failed: html`<button type="button" class="button primary wide" @click=${save}>保存存档</button>
+      <button type="button" class="button quiet wide" @click=${leave}>暂不保存</button>`,
+  });
   const paint = () => {
     if (signal.aborted) return;
     const archived = state === 'archived';
@@ -65,14 +71,7 @@ export async function showEnd(
           <div class="card">${texts.excerpt}</div>
         </div>
         <div class="od-end-acts">
-          ${archived
-            ? html`<button type="button" class="button primary wide" @click=${() => leaveForMinutes(recordId!)}>查看纪要</button>`
-            : nothing}
-          ${state === 'working' ? html`<button type="button" class="button primary wide" disabled>存档中…</button>` : nothing}
-          ${state === 'failed'
-            ? html`<button type="button" class="button primary wide" @click=${save}>保存存档</button>
-                <button type="button" class="button quiet wide" @click=${leave}>暂不保存</button>`
-            : nothing}
+          ${buttons()[state]}
         </div>
       </div>`,
       view,
