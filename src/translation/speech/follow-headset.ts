@@ -24,7 +24,6 @@ export async function followHeadset(changed: Changed, signal: AbortSignal): Prom
 
   if (!knowsDevices()) return;
   let timer = 0;
-  signal.addEventListener('abort', () => clearTimeout(timer));
   quietly(async () => {
     const subscription = await audioRoute.ask('addListener', 'audioDeviceChanged', ({ degraded, hasHeadset }) => {
       clearTimeout(timer);
