@@ -11,7 +11,6 @@ import { odJoinSeg } from '../../core/speech/join-segments';
 import { Interpreter } from '../speech/interpreter';
 import { to16k } from '../speech/resample';
 import { detectLanguage, fastLanguage } from './detect-language';
-import './interpretation.css';
 import { voteOn, type LanguageVotes } from './language-votes';
 
 // Translates the captions of a recording. The user chooses the target language; the source is detected. It uses the audio that

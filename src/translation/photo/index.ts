@@ -171,7 +171,7 @@ export function openPhoto(saved: () => void): void {
       @click=${() => copyText(line.dst)}>${line.dst || '翻译失败 · 原文已保留'}</button>
     <textarea rows="1" lang=${textPair.sl === 'auto' ? nothing : textPair.sl} aria-label="编辑第${index + 1}行原文"
       .value=${line.src} @input=${({ currentTarget }: Event) => grow(currentTarget as HTMLElement)}></textarea>
-    <div><button type="button" class="chip" @click=${() => copyText(line.src)}>复制原文</button>
+    <div class="desk-acts"><button type="button" class="chip" @click=${() => copyText(line.src)}>复制原文</button>
       <button type="button" class="chip"
         @click=${({ currentTarget }: Event) => retranslate(line, currentTarget as HTMLButtonElement)}>重新翻译</button></div>
   </article>`;

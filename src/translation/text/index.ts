@@ -77,7 +77,7 @@ export function enter({ view, signal }: Visit): void {
         placeholder=${voice.listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
       ${translation.error ? html`<p class="od-field-error" role="alert">${icon('warning')}${translation.error}</p>` : nothing}
       <div class="od-txtools">
-        ${voiceButton(voice, { className: `od-txtop ${voice.isHeld ? 'held' : ''}`, label: voice.listening ? '正在语音输入，松开结束' : '按住语音输入' })}
+        ${voiceButton(voice, { className: `icon-button od-txtop ${voice.isHeld ? 'held' : ''}`, label: voice.listening ? '正在语音输入，松开结束' : '按住语音输入' })}
         ${textScreen.text
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
               textScreen.text = '';
