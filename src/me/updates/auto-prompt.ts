@@ -67,8 +67,8 @@ function showParked(): void {
 
 /** Handles the result of the shell's check at the app's start. */
 function takeShellUpdate(info: UpdateInfo | null | undefined): void {
+  noteShellVersion(info?.current);
   if (!info?.needsUpdate || isUpdateOpen() || channel() !== 'android-ota') return;
-  noteShellVersion(info.current);
   noteUpdate(true);
   offer('android', info);
 }
@@ -79,9 +79,7 @@ async function look(): Promise<void> {
   if (by === 'web') return lookAtSite();
   if (by !== 'android-ota' || ageOf(LAST_START_CHECK) < START_CHECK_FRESH_MS) return;
   try {
-    const info = await plugin('KestroNative').ask('checkUpdate');
-    noteShellVersion(info?.current);
-    takeShellUpdate(info);
+    takeShellUpdate(await plugin('KestroNative').ask('checkUpdate'));
   } catch {
     if (mayRetry && !shown) setTimeout(() => void look(), RETRY_MS);
     mayRetry = false;

@@ -50,7 +50,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
   const start = () => {
     if (!plugin('KestroNative').has('triggerSelfUpdate')) return toast('原生更新不可用');
     download = new AbortController();
-    downloadPackage((next) => {
+    void downloadPackage((next) => {
       step = next;
       paint();
       if (next.is === 'done') setTimeout(() => dialog.signal.aborted || install(), INSTALL_AFTER_MS);

@@ -19,11 +19,7 @@ const POLL_MS = 600;
 const ANSWER_MS = 5000;
 
 /** Downloads the new package. `changed` receives each step until the signal ends. */
-export function downloadPackage(changed: (step: DownloadStep) => void, signal: AbortSignal): void {
-  void run((step) => signal.aborted || changed(step), signal);
-}
-
-async function run(changed: (step: DownloadStep) => void, signal: AbortSignal): Promise<void> {
+export async function downloadPackage(changed: (step: DownloadStep) => void, signal: AbortSignal): Promise<void> {
   const shell = plugin('KestroNative');
   const patience = Math.max(1000, Number(window.__KX_OTA_STALL_MS) || 60_000);
   let best = { soFar: -1, percent: -1, at: Date.now() };

@@ -100,9 +100,7 @@ function renewPage(): void {
   });
 }
 
-/**
- * Installs the new version on the user's request. Only a recording that would be lost delays the installation.
- */
+/** Installs the new version on the user's request. Only a recording that would be lost delays the installation. */
 export async function renewNow(): Promise<void> {
   try {
     const registration = await findRegistration();
