@@ -42,14 +42,12 @@ declare global {
 /** Draws a group of rows into `host`, and updates it until the signal ends. */
 type MeGroup = (host: HTMLElement, signal: AbortSignal) => void;
 
-const groups: MeGroup[] = [];
+export const meGroups: MeGroup[] = [];
 
 /** Adds a group of another feature to the Me page, above the settings. */
 export function addToMePage(group: MeGroup): void {
-  groups.push(group);
+  meGroups.push(group);
 }
-
-export const meGroups: readonly MeGroup[] = groups;
 
 const exportAll = async (format: Format) => (await import('./export/files')).exportData({ format });
 

@@ -1,10 +1,10 @@
 import { html } from 'lit-html';
-import { navigateTo, toast } from '../../core';
+import { toast } from '../../core';
 import { openPage } from '../../core/ui/page';
 import { fetchFile } from '../../net';
 import { openDataExport } from '../export/export-sheet';
 import { factRow, row } from '../rows';
-import { reopenOnReturn } from './reopen';
+import { leaveFor } from './reopen';
 
 const MB = 1_048_576;
 /** The prefix of the service worker's caches. */
@@ -14,11 +14,7 @@ export function openDataSettings(): void {
   let size = '计算中…';
   const page = openPage({ title: '数据管理' });
 
-  const showPreferences = () => {
-    page.close();
-    reopenOnReturn(openDataSettings);
-    navigateTo('preferences');
-  };
+  const showPreferences = () => leaveFor('preferences', page, openDataSettings);
   const clear = async () => {
     try {
       // Recordings and settings are stored elsewhere and aren't deleted.

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { navigateTo, toast } from '../../core';
+import { toast } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { openPage } from '../../core/ui/page';
 import { openTemplateSheet, templateName } from '../../detail';
@@ -7,7 +7,7 @@ import { loadItem, saveItem } from '../../net';
 import { languageOf, talkLanguages } from '../../translation';
 import { chooseHeardLanguage, heardLanguage } from '../heard-language';
 import { row } from '../rows';
-import { reopenOnReturn } from './reopen';
+import { leaveFor } from './reopen';
 
 const DEFAULT_TEMPLATE = 'od_tpl_default';
 /** The direction of live translation, from or to Chinese. */
@@ -46,11 +46,7 @@ export function openRecordingSettings(): void {
         paint();
       },
     });
-  const showVocabulary = () => {
-    page.close();
-    reopenOnReturn(openRecordingSettings);
-    navigateTo('vocab');
-  };
+  const showVocabulary = () => leaveFor('vocab', page, openRecordingSettings);
 
   const paint = () =>
     page.update(html`

@@ -1,4 +1,5 @@
-import { on, viewOf } from '../../core';
+import { navigateTo, on, viewOf } from '../../core';
+import type { Page } from '../../core/ui/page';
 
 let forget: () => void = () => undefined;
 
@@ -10,4 +11,11 @@ export function reopenOnReturn(open: () => void): void {
     forget();
     if (view === 'me') open();
   });
+}
+
+/** Leaves a settings page for a deeper screen, from which the user returns to it. */
+export function leaveFor(view: string, page: Page, reopen: () => void): void {
+  page.close();
+  reopenOnReturn(reopen);
+  navigateTo(view);
 }
