@@ -8,22 +8,7 @@ export * from './text/format';
 export { latest } from './service-data/latest';
 export { fetchAhead } from '../net/fetch-ahead';
 export { activeView, navigateTo } from './places/navigation';
-export type * from './records';
-export {
-  countOf,
-  hasMinutes,
-  isArchivedTranslation,
-  isFailed,
-  isListFresh,
-  isNoSpeech,
-  isProcessing,
-  openRecord,
-  RecordingList,
-  recordings,
-  reprocess,
-  stateOf,
-  timeOf,
-} from './records';
+export * from './records';
 export { showError } from './feedback/error-card';
 export { classifyError, isTerminalError } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';

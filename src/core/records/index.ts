@@ -1,7 +1,7 @@
 export type * from './recording';
 export { timeOf } from './created';
-export { isListFresh, showCachedList } from './list';
-export { lastOpened, openRecord, showCachedRecord } from './open-record';
+export { isListFresh } from './list';
+export { openRecord } from './open-record';
 export * from './progress';
 export { RecordingList, recordings } from './recordings';
 export { reprocess } from './reprocess';

@@ -5,7 +5,8 @@ import { afterPaint } from '../moments/after-paint';
 import { App, define, publish } from '../app';
 import { resume } from '../places/back-stack';
 import { recordingHere } from '../places/place';
-import { lastOpened, showCachedList, showCachedRecord } from '../records';
+import { showCachedList } from '../records/list';
+import { lastOpened, showCachedRecord } from '../records/open-record';
 import { telemetry } from '../telemetry/telemetry';
 import { track } from '../telemetry/track';
 
