@@ -4,6 +4,7 @@ import { on } from '../events';
 import { activeView } from '../places/navigation';
 import type { Visit } from '../places/views';
 import { keepDrawn } from './drawn';
+import '../ui/chip-line.css';
 import './pills.css';
 
 const PILLS = { rec: '录音', agent: 'AI 助手', talk: '翻译' };
@@ -34,7 +35,7 @@ export function enter(visit: Visit): void {
     const view = activeView() ?? 'rec';
     const [sign, text] = DISPLAY[view] ?? ['·', '待机中'];
     return html`<p class="card-oled"><span class="oled-ico">${sign}</span> <span class="oled-text">${written || text}</span></p>
-      <div class="proto-pills">
+      <div class="proto-pills chip-line">
         ${Object.entries(PILLS).map(
           ([name, label]) =>
             html`<button type="button" class="chip proto-pill ${name === view ? 'accent' : ''}" data-proto-go=${name}>${label}</button>`,
