@@ -363,20 +363,20 @@ test('the browser’s back button closes an overlay before it leaves the view or
   await expect.poll(() => page.evaluate(activeView)).toBe('rec');
 });
 
-test('a step back slides the screen in, unless the browser has moved it with the finger', async ({ page, person }) => {
-  person.has({ title: '周一例会' });
-  await person.open();
-  for (const [byFinger, animation] of [[false, 'view-slide'], [true, 'none']] as const) {
+for (const [by, isByFinger, animation] of [['a button', false, 'view-slide'], ['a finger, which moves the screen itself', true, 'none']] as const) {
+  test(`a step back by ${by} has the animation ${animation}`, async ({ page, person }) => {
+    person.has({ title: '周一例会' });
+    await page.addInitScript((value) => {
+      Object.defineProperty(PopStateEvent.prototype, 'hasUAVisualTransition', { get: () => value });
+    }, isByFinger);
+    await person.open();
     await row(page).tap();
     await expect(page.locator('[data-proto-state="summary"]')).toBeVisible();
-    await page.evaluate((value) => {
-      Object.defineProperty(PopStateEvent.prototype, 'hasUAVisualTransition', { get: () => value, configurable: true });
-    }, byFinger);
     await page.goBack();
     await expect(row(page)).toBeVisible();
     await expect(page.locator('[data-proto-state="rec"]')).toHaveCSS('animation-name', animation);
-  }
-});
+  });
+}
 
 test('the message about finished minutes opens those minutes, not the recording that was open last', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' }, { title: '客户访谈', summary: '客户想要离线使用' });
