@@ -72,6 +72,28 @@ test('a recording with interpretation that outlives its page goes on in the next
   expect(await lengthOf(page, soundsOf(site.service, person.phone)[0]!)).toBeGreaterThan(4.3);
 });
 
+test('a recording that the shell makes for the version before this page goes on, and is uploaded', async ({ page, person, site }) => {
+  await person.putInShell();
+  const start = await shellAround(page);
+  await person.open(SHELL);
+  await page.evaluate(async () => {
+    const user = JSON.parse(localStorage.kestro_user as string) as { id: string };
+    // That version has stored the id as the service sends it, and notes nothing about the recording.
+    localStorage.kestro_user = JSON.stringify({ ...user, id: Number(user.id) });
+    await window.KestroNative!.startRecording!();
+  });
+  const app = await start();
+  await app.getByRole('button', { name: '继续录音' }).tap();
+  await expect(app.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
+  // The renewed session names the same user.
+  await page.frames()[1]!.evaluate(() => {
+    localStorage.kestro_access_exp = '1';
+    return window.KestroAuth.freshAccess();
+  });
+  await app.getByRole('button', { name: '完成' }).first().tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test('a recording whose upload the shell ends after the app was closed is listed with its minutes when the app is opened again', async ({
   page, person, site,
 }) => {

@@ -1,6 +1,6 @@
 import { asText, loadItem, loadJson, within } from '../net';
 import { saveWithCopy } from '../net/own';
-import { recordingOwner, UNKNOWN } from '../pipeline';
+import { recordingOwner, unnotedOwner } from '../pipeline';
 import { injected, type NativeImportItem } from '../shell';
 
 // The page's notes about the shell's imports: the owner, whether minutes are wanted, and the number of failed uploads. The
@@ -71,7 +71,7 @@ export async function noteListed(items: Listed[]): Promise<Notes> {
   const unlisted = Object.keys(known).filter((name) => !listed.has(name) && !SOURCES.includes(name));
   for (const name of unlisted.slice(0, -MAX_UNLISTED)) delete known[name];
   for (const item of added) {
-    known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner: UNKNOWN, generateSummary: true };
+    known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner: unnotedOwner(), generateSummary: true };
   }
   store(known);
   return known;

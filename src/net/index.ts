@@ -24,7 +24,7 @@ export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';
 export { backUp, loadItem, loadJson, saveItem, saveJson } from './storage';
 export type { KestroInit } from './timeouts';
 export { clearTokens, loadTokens, loadUser, type AuthReply, type UserProfile } from './session/tokens';
-export { dataOwner, deletedUser, userIsLeaving, userSignal, whenUserLeaves } from './user-change';
+export { dataOwner, deletedUser, isFirstUser, userIsLeaving, userSignal, whenUserLeaves } from './user-change';
 export { within } from './within';
 
 declare global {

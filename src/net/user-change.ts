@@ -1,3 +1,4 @@
+import { asText } from './list-of';
 import { loadItem, loadJson, saveItem } from './storage';
 import { forgetCopies } from './user-data';
 
@@ -56,6 +57,7 @@ export function userLeaves(deleted?: string): void {
   shown = undefined;
   if (deleted) saveItem(DELETED, deleted);
   saveItem(OWNER, null);
+  saveItem(FIRST, '');
   isEnding = true;
   setTimeout(() => (isEnding = false));
   stay.abort();
@@ -70,21 +72,31 @@ export function userLeaves(deleted?: string): void {
   }
 }
 
+/** Earlier versions have stored the id as the service had sent it: perhaps as a number. */
 interface StoredUser {
-  id?: string;
+  id?: string | number;
 }
+
+const FIRST = 'kx_first_user';
+
+/**
+ * The user was signed in when this page first started on the device, and hasn't left since. The version before it noted no owners:
+ * what has no note is theirs. After a loss of storage nobody is signed in at the first start, so that the page has to ask.
+ */
+export const isFirstUser = (): boolean => loadItem(FIRST) === dataOwner();
 
 /** Calls `restart` when another tab has signed this page's user out, or another one in. */
 export function watchOtherPages(restart: () => void): void {
   shown = dataOwner();
+  if (loadItem(FIRST) === null) saveItem(FIRST, shown ?? '');
   noteReturn(shown);
-  const compare = (before: string | undefined, now: string | undefined) => {
+  const compare = (before: string, now: string) => {
     if (before === now) return;
     // After an ended session, the data stays for the same user.
     if (shown && shown !== dataOwner()) userLeaves();
     restart();
   };
-  const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
+  const idOf = (stored: string | null) => asText((JSON.parse(stored ?? '{}') as StoredUser).id);
   addEventListener('storage', ({ key, oldValue, newValue }) => key === 'kestro_user' && compare(idOf(oldValue), idOf(newValue)));
   // A page in the back/forward cache gets no storage events: compare when it is shown again.
   let left: string | null;
@@ -94,7 +106,7 @@ export function watchOtherPages(restart: () => void): void {
 
 /** The signed-in user, or the last one after an ended session. */
 export function dataOwner(): string | undefined {
-  return loadJson<StoredUser>('kestro_user')?.id ?? loadItem(OWNER) ?? undefined;
+  return asText(loadJson<StoredUser>('kestro_user')?.id) || loadItem(OWNER) || undefined;
 }
 
 /** Call it when the service has ended the session. */

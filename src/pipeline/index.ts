@@ -4,7 +4,7 @@ export { nativeNote, noteNative, openNotes, recoverableRecordings, soundAddress 
 export type { SendOptions, Unsent } from './uploads/first-try';
 export { uploadQueue } from './uploads/upload-queue';
 export { BY_SHELL, isSafe, keptOf, UNSAVED, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
-export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
+export { isOwn, ownCheck, recordingOwner, UNKNOWN, unnotedOwner } from './owner';
 export { pending } from './minutes/pending-queue';
 export { countsAsTry, isServiceReachable } from './uploads/network';
 export { postRecording } from './uploads/post-recording';

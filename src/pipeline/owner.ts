@@ -1,4 +1,4 @@
-import { dataOwner, loadUser } from '../net';
+import { dataOwner, isFirstUser, loadUser } from '../net';
 
 // A recording, import or card file belongs to the user who started it.
 
@@ -12,6 +12,9 @@ export const UNKNOWN = 'unknown';
 export function recordingOwner(): string | undefined {
   return loadUser()?.is_anonymous ? undefined : dataOwner();
 }
+
+/** The owner of a file without a note. */
+export const unnotedOwner = () => (isFirstUser() ? recordingOwner() : UNKNOWN);
 
 /** The check of `isOwn` for a whole list: the storage is read only once. */
 export function ownCheck(): (owner?: string) => boolean {

@@ -73,12 +73,13 @@ export function clearTokens(): void {
   for (const key of SESSION_KEYS) saveItem(key, null);
 }
 
-export function loadUser(): UserProfile | null {
-  return loadJson<UserProfile>('kestro_user');
-}
-
-/** A profile from the service, with its id as text. */
+/** A profile in the page's form: with its id as text. */
 export const profileOf = (user: UserProfile): UserProfile => inForm(withoutNulls(user), { texts: ['id', 'phone'] });
+
+export function loadUser(): UserProfile | null {
+  const stored = loadJson<UserProfile>('kestro_user');
+  return stored && profileOf(stored);
+}
 
 /** Merges the reply's user into the stored profile. Fields that the reply leaves out stay, such as the phone number. */
 export function saveUser(sent: UserProfile): void {

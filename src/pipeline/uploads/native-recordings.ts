@@ -1,7 +1,7 @@
 import { identified, loadJson, newKey, within } from '../../net';
 import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
-import { ownCheck, recordingOwner } from '../owner';
+import { ownCheck, recordingOwner, UNKNOWN, unnotedOwner } from '../owner';
 import type { ToSend } from './upload-store';
 
 // The page's notes about the shell's recordings: the upload key, which prevents a double upload, the owner, the marks and the
@@ -34,12 +34,12 @@ const notes = () => loadJson<Notes>(KEY) ?? {};
 
 export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
 
-/** The recording has no note, for the page's storage was lost: only the user knows the owner. */
-export const isOwnerless = (id: string) => !notes()[id];
+/** The recording's note was lost with the page's storage: only the user knows the owner. */
+export const isOwnerless = (id: string) => !nativeNote(id) && unnotedOwner() === UNKNOWN;
 
 /** The user has confirmed that the recording is their own. */
 export function claimNative(id: string): void {
-  if (isOwnerless(id)) noteNative(id, { clientRef: newKey(), owner: recordingOwner() });
+  if (!nativeNote(id)) noteNative(id, { clientRef: newKey(), owner: recordingOwner() });
 }
 
 /** The id of the recording that was started last; "" when its page has ended it. */

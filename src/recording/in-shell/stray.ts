@@ -1,6 +1,6 @@
 import { emit } from '../../core';
 import { newKey } from '../../net';
-import { messageOf, nativeNote, recoverableRecordings, unendedNative, UNKNOWN } from '../../pipeline';
+import { messageOf, nativeNote, recoverableRecordings, unendedNative, UNKNOWN, unnotedOwner } from '../../pipeline';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import { save } from '../save';
 import { RecordingSession } from '../session';
@@ -34,7 +34,7 @@ export async function strayRecording(): Promise<RecordingSession | null | undefi
   const note = nativeNote(id);
   const { clientRef, marks = [], liveText = '' } = note ?? { clientRef: newKey() };
   // Without a note of its own, it continues the last one: the shell may have gone on under another id.
-  const { owner } = note ?? nativeNote(unendedNative()) ?? { owner: UNKNOWN };
+  const { owner } = note ?? nativeNote(unendedNative()) ?? { owner: unnotedOwner() };
   const session = new RecordingSession(new NativeCapture(id), clientRef, owner, [...marks]);
   session.liveText = liveText;
   session.setClock(seconds);
