@@ -4,8 +4,9 @@ import { listedUnder } from '../../core/records/listed-under';
 import { deleteArrived } from './delete-queued';
 import { delivered } from './deliver';
 import { discardNative, discardNativeOf, openNotes } from './native-recordings';
+import { recordingOwner } from '../owner';
 import { allUploads, type ToSend } from './upload-store';
-import { ownQueued, removeQueued } from './queued-uploads';
+import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
 import { lastScanStats, scanAutomatically } from './send-queued';
 
 declare global {
@@ -28,6 +29,16 @@ async function removeListedOf(waiting: ToSend[]): Promise<void> {
   }
 }
 
+/**
+ * Recordings of a guest or of an earlier version have no owner: they belong to the user who is signed in now. Earlier versions
+ * gave up for good after any "HTTP 4xx", even that of an expired sign-in: the user may try again.
+ */
+async function adoptOwnerless(): Promise<void> {
+  const userId = recordingOwner();
+  const ownerless = userId ? (await allUploads()).filter((item) => !item.userId) : [];
+  for (const { id } of ownerless) await changeQueued(id, () => ({ userId, terminal: false }));
+}
+
 /** Deletes the recordings of a user who has deleted their account. */
 async function forgetAllOfDeleted(): Promise<void> {
   const user = deletedUser();
@@ -39,6 +50,7 @@ async function forgetAllOfDeleted(): Promise<void> {
 /** Scans the queue at the start and when the network returns, not only once a minute. */
 export function startSending(): void {
   publish({ __kxOfflineScanStats: lastScanStats });
+  void adoptOwnerless();
   // After a failure, the next start tries again.
   forgetAllOfDeleted().catch(() => undefined);
   const compare = () => {
