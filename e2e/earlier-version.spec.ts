@@ -4,17 +4,19 @@ import { expect, test } from './site';
 // The first start of this page on a phone that the version before it has filled. That version noted no owners, and stored the
 // user's id as a number.
 
-/** The recording of these seconds is made through the shell, as the earlier version did. Its page ends while it runs, or after it. */
-function recordInShell(page: Page, hasEnded: boolean): Promise<void> {
+/** Records through the shell, as the earlier version did, and returns the recording's id. The last one is interrupted by the next page. */
+function recordInShell(page: Page, hasEnded: boolean): Promise<number> {
   return page.evaluate(async (ends) => {
-    await window.KestroNative!.startRecording!();
+    const { id } = (await window.KestroNative!.startRecording!())!;
     await new Promise((resolve) => setTimeout(resolve, 1500));
     if (ends) await window.KestroNative!.stopRecording!();
+    return Number(id);
   }, hasEnded);
 }
 
-function fillPhone(page: Page): Promise<void> {
-  return page.evaluate(async () => {
+/** `failed`: a recording of the shell that the earlier version has tried to upload at each of its starts. */
+function fillPhone(page: Page, failed: number): Promise<void> {
+  return page.evaluate(async (nativeId) => {
     const user = JSON.parse(localStorage.kestro_user as string) as { id: string };
     const sound = new Blob([new Uint8Array(20_000)], { type: 'audio/webm' });
     const now = Date.now();
@@ -45,35 +47,47 @@ function fillPhone(page: Page): Promise<void> {
     };
     await new Promise((resolve) => (opening.onsuccess = resolve));
     const change = opening.result.transaction('uploads', 'readwrite');
-    const queue = (client_ref: string, state: object) => change.objectStore('uploads').add({
-      type: 'web',
-      payload: { blob: sound, title: '本机录音', duration_sec: 5, audioExt: 'webm', client_ref, dft: '', language: 'zh' },
-      maxRetries: 8, createdAt: now - 3_600_000, leaseOwner: '', leaseUntil: 0, lastTrigger: 'periodic', ...state,
+    const queue = (type: string, payload: object, state: object) => change.objectStore('uploads').add({
+      type,
+      payload: { title: '本机录音', duration_sec: 5, dft: '', ...payload },
+      retries: 1, maxRetries: 8, createdAt: now - 3_600_000, leaseOwner: '', leaseUntil: 0, lastTrigger: 'periodic', ...state,
     });
-    queue('waits', { retries: 1, nextRetryAt: now - 60_000, lastError: 'Failed to fetch' });
-    const lastAttemptAt = now - 600_000;
-    queue('given-up', { retries: 1, nextRetryAt: 0, lastError: 'HTTP 401', failed: true, terminal: true, lastAttemptAt });
+    const web = { blob: sound, audioExt: 'webm', language: 'zh' };
+    queue('web', { ...web, client_ref: 'waits' }, { nextRetryAt: now - 60_000, lastError: 'Failed to fetch' });
+    const givenUp = { nextRetryAt: 0, failed: true, terminal: true, lastError: 'HTTP 401', lastAttemptAt: now - 600_000 };
+    queue('web', { ...web, client_ref: 'given-up' }, givenUp);
+    for (const start of ['first', 'second']) queue('native', { id: nativeId, client_ref: start }, givenUp);
     await new Promise((resolve) => (change.oncomplete = resolve));
     opening.result.close();
-  });
+  }, failed);
 }
 
 test('what the version before this page has left on the phone belongs to its user, and is uploaded', async ({ page, person, site }) => {
   await person.putInShell();
+  await page.addInitScript(() => (window.localCard.world.near = false));
   await person.open('/odalen/manifest.json');
+  const failed = await recordInShell(page, true);
   await recordInShell(page, true);
   await recordInShell(page, false);
-  await fillPhone(page);
+  await fillPhone(page, failed);
   await page.goto('/odalen/app/?embed=android');
 
   const rows = page.locator('.kx-rl-task');
   const arrived = () => site.service.shownRecords(person.phone).length;
-  // It would say whose it is if it weren't fetched by itself once the card is near.
+  // No word between them, such as that it isn't fetched by itself once the card is near.
   await expect(rows.filter({ hasText: '待同步录音' })).toHaveText(/0:10\s+同步/);
   // Two recordings of the shell, and one of the queue.
   await expect.poll(arrived).toBe(3);
-  await expect(rows.filter({ hasText: '访谈.mp3' })).toHaveCount(1);
-  for (const title of ['本机录音', '访谈.mp3']) await rows.filter({ hasText: title }).getByRole('button', { name: '重试' }).tap();
-  await expect.poll(arrived).toBe(5);
+  const again = page.getByRole('button', { name: '重试' });
+  const failures = rows.filter({ has: again });
+  await expect(failures).toHaveText([/访谈.mp3/, /本机录音/, /本机录音/]);
+  for (const left of [1, 0]) {
+    await failures.last().locator(again).tap();
+    await expect(failures).toHaveCount(1 + left);
+  }
+  await again.tap();
+  // A sheet explains the failure first.
+  await page.getByRole('dialog').locator(again).tap();
+  await expect.poll(arrived).toBe(6);
   expect(await page.evaluate(() => localStorage.od_text_history as string)).toContain('Hello');
 });

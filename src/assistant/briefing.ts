@@ -2,7 +2,8 @@ import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/lists/each-once';
 import { readPage } from '../core/records/read-page';
 import { isOpenTodo, todos, type Todo } from '../core/todos';
-import { API, dataOwner, identified, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
+import { API, asText, dataOwner, identified, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
+import { withoutNulls } from '../shell/without-nulls';
 import type { RunSummary } from './runs/agent-run';
 
 // The service's overview of the user's affairs: people, topics, follow-ups, runs and drafts. The assistant's tab and the memory
@@ -249,10 +250,11 @@ function saveSnapshot(): void {
 /** Shows the snapshot, if it is the user's own. */
 export function showSnapshot(): void {
   const kept = loadJson<Snapshot>(SNAPSHOT);
-  if (!kept?.data || known || kept.uid !== (dataOwner() ?? '')) return;
-  const { todos: keptTodos, ...data } = kept.data;
-  todos.showCached(listOf(keptTodos));
-  known = { ...NOTHING, ...data };
+  if (!kept?.data || known || asText(kept.uid) !== (dataOwner() ?? '')) return;
+  // Earlier versions have stored the service's replies as they came.
+  const { todos: keptTodos, ...data } = withoutNulls(kept.data);
+  todos.showCached(keptTodos);
+  known = { ...NOTHING, ...data, pending: Number(data.pending) || 0 };
   emit('briefing-changed');
 }
 

@@ -1,6 +1,6 @@
 import { emit } from '../core';
 import { whenUserLeaves } from '../net';
-import { ownCheck, UNKNOWN } from '../pipeline';
+import { ownCheck, recordingOwner, UNKNOWN } from '../pipeline';
 import type { ImportTask } from './task';
 
 declare module '../core/events' {
@@ -20,7 +20,9 @@ let tasks: ImportTask[] = restore();
 
 function restore(): ImportTask[] {
   try {
-    return JSON.parse(sessionStorage.getItem(STORED) ?? '[]') as ImportTask[];
+    const stored = JSON.parse(sessionStorage.getItem(STORED) ?? '[]') as ImportTask[];
+    // Earlier versions noted no owner.
+    return stored.map((task) => ({ owner: recordingOwner(), ...task }));
   } catch {
     return [];
   }

@@ -1,4 +1,4 @@
-import { backUp, dataOwner, FIRST_API, loadJson, saveJson, whenUserLeaves, type ServiceError } from '../../net';
+import { backUp, dataOwner, FIRST_API, isFirstUser, loadJson, saveJson, whenUserLeaves, type ServiceError } from '../../net';
 import { App, define } from '../app';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
@@ -89,8 +89,9 @@ function cacheList(records: Recording[]): void {
 
 export function showCachedList(): boolean {
   const cache = loadJson<RecordListCache>(LIST_CACHE);
-  // The cache may belong to the previous user.
-  if (!Array.isArray(cache?.records) || cache.records.length === 0 || (cache.uid && cache.uid !== dataOwner())) return false;
+  if (!Array.isArray(cache?.records) || cache.records.length === 0) return false;
+  // It may belong to the previous user. Earlier versions didn't note whose it is.
+  if (cache.uid ? cache.uid !== dataOwner() : !isFirstUser()) return false;
   showList(recordings.putList(cache.records.filter((record) => record?.id)), cache.total ?? null, cache.complete === true);
   return true;
 }

@@ -116,8 +116,8 @@ export function showCachedRecord(): boolean {
   const cached = loadJson<Recording>(ACTIVE_CACHE);
   if (!cached?.id) return false;
   // The list may have brought a newer state.
-  const known = recordings.get(cached.id);
-  stored = recordings.put(known ? withListItem(wellFormed(cached), known) : cached, -1);
+  const known = recordings.get(wellFormed(cached).id);
+  stored = recordings.put(known ? withListItem(cached, known) : cached, -1);
   if (cached.id !== lastOpened()) return false;
   makeOpen(cached.id);
   return true;

@@ -108,9 +108,9 @@ export const todos = {
   },
 
   /** Shows cached todos until the first read. */
-  showCached(all: Todo[]): void {
+  showCached(all?: Todo[]): void {
     if (loaded.all) return;
-    loaded = { all };
+    loaded = { all: todosOf(all) };
     publishList();
   },
 

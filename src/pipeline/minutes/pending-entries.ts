@@ -1,4 +1,4 @@
-import { loadJson, saveJson } from '../../net';
+import { listOf, loadJson, saveJson } from '../../net';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import type { PendingEntry } from '../types';
 
@@ -44,8 +44,7 @@ export function saveEntries(): void {
 }
 
 function storedEntries(): PendingEntry[] {
-  const stored = loadJson<PendingEntry[]>(STORED);
-  return Array.isArray(stored) ? stored : [];
+  return listOf(loadJson<PendingEntry[]>(STORED), { texts: ['recId', 'nativeId'] });
 }
 
 /** Includes the entries of ended pages. */

@@ -7,6 +7,7 @@ import { discardNative, discardNativeOf, openNotes } from './native-recordings';
 import { recordingOwner } from '../owner';
 import { allUploads, type ToSend } from './upload-store';
 import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
+import { keyOf } from './running-uploads';
 import { lastScanStats, scanAutomatically } from './send-queued';
 
 declare global {
@@ -30,13 +31,18 @@ async function removeListedOf(waiting: ToSend[]): Promise<void> {
 }
 
 /**
- * Recordings of a guest or of an earlier version have no owner: they belong to the user who is signed in now. Earlier versions
- * gave up for good after any "HTTP 4xx", even that of an expired sign-in: the user may try again.
+ * Takes over the recordings of an earlier version. It noted no owner: they belong to the user who is signed in now. It gave up
+ * for good after any "HTTP 4xx", even that of an expired sign-in: the user may try again.
  */
-async function adoptOwnerless(): Promise<void> {
+async function adoptEarlier(): Promise<void> {
   const userId = recordingOwner();
-  const ownerless = userId ? (await allUploads()).filter((item) => !item.userId) : [];
-  for (const { id } of ownerless) await changeQueued(id, () => ({ userId, terminal: false }));
+  const uploads = await allUploads();
+  const newest = new Map(uploads.map((item) => [keyOf(item), item.id]));
+  for (const item of uploads) {
+    // It queued the shell's recording again at each start: deleting one of these would delete the sound of all.
+    if (item.type === 'native' && newest.get(keyOf(item)) !== item.id) await removeQueued(item.id);
+    else if (userId && !item.userId) await changeQueued(item.id, () => ({ userId, terminal: false }));
+  }
 }
 
 /** Deletes the recordings of a user who has deleted their account. */
@@ -50,7 +56,7 @@ async function forgetAllOfDeleted(): Promise<void> {
 /** Scans the queue at the start and when the network returns, not only once a minute. */
 export function startSending(): void {
   publish({ __kxOfflineScanStats: lastScanStats });
-  void adoptOwnerless();
+  void adoptEarlier();
   // After a failure, the next start tries again.
   forgetAllOfDeleted().catch(() => undefined);
   const compare = () => {

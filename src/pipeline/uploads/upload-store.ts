@@ -1,6 +1,6 @@
 import type { DBSchema } from 'idb';
 import { onReturn } from '../../core/moments/on-return';
-import { holdUnsent, loadJson, saveItem, saveJson, within } from '../../net';
+import { asText, holdUnsent, loadJson, saveItem, saveJson, within } from '../../net';
 import { databaseOf, DISK_MS } from '../../net/database';
 import { asBlob, putBlob, type StoredBlob } from '../../net/stored-blob';
 import type { RecordersCopy } from './kept';
@@ -127,6 +127,8 @@ const changesOf = (id: number) => `kx_upload_${id}`;
 
 function withChanges(stored: QueuedUpload): QueuedUpload {
   const item = { ...stored, ...loadJson<Partial<StoredUpload>>(changesOf(stored.id)) } as QueuedUpload;
+  // Earlier versions have stored it as the shell sent it: perhaps as a number.
+  if (item.type === 'native') item.payload.id = asText(item.payload.id);
   return item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item;
 }
 

@@ -20,7 +20,9 @@ let starts = 0;
  * those have a note.
  */
 export const newestRunning = (listed: RecoverableSession[]): string =>
-  listed.find(({ id, state }) => state === 'recording' && !nativeNote(id))?.id ?? '';
+  listed
+    .filter(({ id, state }) => state === 'recording' && !nativeNote(id))
+    .sort((one, other) => (other.startedAt ?? 0) - (one.startedAt ?? 0))[0]?.id ?? '';
 
 /** Records through the shell, which continues when the page is suspended or killed. */
 export class NativeCapture implements Capture {
