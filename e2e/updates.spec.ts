@@ -1,4 +1,5 @@
-import { join } from 'node:path';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { carryOut } from '../local/service/agent';
 import { silence } from '../local/service/silence';
@@ -171,6 +172,37 @@ test('if sending a mail fails after the user has left its view, the message is s
   // Neither a reload nor the message about the new build has cut it short.
   expect(await messages).toEqual([expect.stringMatching(/^「客户会」操作失败/)]);
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+});
+
+/** Writes a site of these files alone. */
+function siteOf(folder: string, files: { [path: string]: string }): string {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), content);
+  }
+  return folder;
+}
+const built = (path: string) => readFileSync(join('dist', path), 'utf8');
+
+test('after an update of the worker alone has failed, the app still opens offline', async ({ page, person, host, context }, info) => {
+  person.has({ title: '周会' });
+  await person.open();
+  await installed(page);
+  await expect(page.getByText('周会')).toBeVisible();
+  host.folder = siteOf(info.outputPath('worker'), { 'odalen/sw.js': `${built('odalen/sw.js')}// changed` });
+  await page.evaluate(async () => {
+    const registration = (await navigator.serviceWorker.getRegistration('/odalen/'))!;
+    const failed = new Promise((resolve) => registration.addEventListener('updatefound', () => {
+      const worker = registration.installing!;
+      worker.addEventListener('statechange', () => worker.state === 'redundant' && resolve(undefined));
+    }));
+    await registration.update();
+    await failed;
+  });
+  host.down = true;
+  await context.setOffline(true);
+  await page.reload();
+  await expect(page.getByText('周会')).toBeVisible();
 });
 
 test('the app opens from the network when the browser can’t read its caches', async ({ page, person, context }) => {

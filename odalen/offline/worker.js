@@ -5,13 +5,17 @@ const PAGE = '/odalen/app/';
 const FAMILY = 'odalen-app-';
 const OWN = FAMILY + BUILD;
 
-/** Caches all files of this build, or none: replies with another digest are refused. */
+/**
+ * Caches all files of this build, or none: replies with another digest are refused. If only the worker has changed, the running one
+ * uses the same cache, which a failure must not delete.
+ */
 async function hold() {
   const files = Object.entries(FILES).map(([address, integrity]) => new Request(address, { integrity, cache: 'no-cache' }));
+  const isNew = !(await caches.has(OWN));
   try {
     await (await caches.open(OWN)).addAll(files);
   } catch (error) {
-    await caches.delete(OWN);
+    if (isNew) await caches.delete(OWN);
     throw error;
   }
 }
