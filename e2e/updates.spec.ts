@@ -184,6 +184,35 @@ function siteOf(folder: string, files: { [path: string]: string }): string {
 }
 const built = (path: string) => readFileSync(join('dist', path), 'utf8');
 
+test('the app opens by itself after the worker of an earlier version has stored an error in place of its script', async ({
+  page, person, host,
+}, info) => {
+  host.folder = siteOf(info.outputPath('earlier'), {
+    'odalen/app/index.html': '<script>navigator.serviceWorker.register("/odalen/sw.js", { scope: "/odalen/" })</script>',
+    'odalen/sw.js': `
+      addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+      async function answer(request) {
+        const held = await caches.match(request);
+        if (held) return held;
+        const reply = await fetch(request);
+        await (await caches.open('earlier')).put(request, reply.clone());
+        return reply;
+      }
+      addEventListener('fetch', (event) => event.request.url.includes('/assets/') && event.respondWith(answer(event.request)));
+    `,
+  });
+  await person.open();
+  await installed(page);
+  // During the release, the page comes before its script.
+  const release = { 'odalen/app/index.html': built('odalen/app/index.html'), 'odalen/sw.js': built('odalen/sw.js') };
+  host.folder = siteOf(info.outputPath('release'), release);
+  const missing = page.waitForResponse((response) => response.url().includes('/assets/app-') && response.status() === 404);
+  await page.reload();
+  await missing;
+  host.folder = 'dist';
+  await expect(page.getByText('还没有录音')).toBeVisible({ timeout: 60_000 });
+});
+
 test('after an update of the worker alone has failed, the app still opens offline', async ({ page, person, host, context }, info) => {
   person.has({ title: '周会' });
   await person.open();

@@ -20,6 +20,16 @@ async function hold() {
   }
 }
 
+/**
+ * Replaces a worker that isn't of this family at once. It may have stored errors in place of this build's files, and then no page can
+ * start that would let the new one take over.
+ */
+async function install() {
+  const isUpdate = (await caches.keys()).some((name) => name.startsWith(FAMILY));
+  await hold();
+  if (!isUpdate) skipWaiting();
+}
+
 /** Removes old caches, except that of the previous build, which open tabs may still use. */
 async function takeOver() {
   const others = (await caches.keys()).filter((name) => name.startsWith(FAMILY) && name !== OWN);
@@ -31,17 +41,18 @@ async function takeOver() {
 let again;
 
 /**
- * Serves the page from this build's cache only. Files have unique names, so a copy from any cache will do. Caches can't be read on
- * some full or damaged disks: without the network's reply, the app would never open again.
+ * Serves this build's files from its own cache only: another worker may have stored errors in their place. Open tabs get files of
+ * earlier builds from any cache. Caches can't be read on some full or damaged disks: without the network's reply, the app would never
+ * open again.
  */
 async function answer(address, request) {
-  const held = await caches.match(address, { ignoreVary: true, ...(address === PAGE && { cacheName: OWN }) }).catch(() => undefined);
-  if (held) return held;
+  const held = await caches.match(address, { ignoreVary: true, ...(address in FILES && { cacheName: OWN }) }).catch(() => undefined);
+  if (held?.ok) return held;
   if (address in FILES) again ??= hold().then(() => (again = undefined), () => undefined);
   return fetch(request);
 }
 
-addEventListener('install', (event) => event.waitUntil(hold()));
+addEventListener('install', (event) => event.waitUntil(install()));
 addEventListener('activate', (event) => event.waitUntil(takeOver()));
 addEventListener('message', ({ data }) => {
   if (data?.type === 'SKIP_WAITING') skipWaiting();
