@@ -1,5 +1,7 @@
 import type { Page } from '@playwright/test';
+import { refusal } from './refusal';
 import { expect, test } from './site';
+import { settle } from './timing';
 
 // The first start of this page on a phone that the version before it has filled. That version noted no owners, and stored the
 // user's id as a number.
@@ -90,4 +92,30 @@ test('what the version before this page has left on the phone belongs to its use
   await page.getByRole('dialog').locator(again).tap();
   await expect.poll(arrived).toBe(6);
   expect(await page.evaluate(() => localStorage.od_text_history as string)).toContain('Hello');
+});
+
+test('what the version before this page has left isn’t uploaded to the next user', async ({ page, person, site: { service } }) => {
+  const next = `139${person.phone.slice(3)}`;
+  await page.clock.install();
+  await person.putInShell();
+  await person.open('/odalen/manifest.json');
+  const failed = await recordInShell(page, true);
+  await recordInShell(page, false);
+  await fillPhone(page, failed);
+  service.faults.add({ method: 'POST', path: 'records', ...refusal(503, 'UNAVAILABLE', '维护中') });
+  await page.goto('/odalen/app/?embed=android');
+  // The interrupted recording has been merged.
+  await expect(page.locator('.kx-rl-task', { hasText: '等待上传' })).toHaveCount(2);
+
+  await page.evaluate(() => window.KestroAuth.logout());
+  service.faults.clear();
+  await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
+  // The sign-in screen doesn't notice a sign-in by script.
+  await page.reload();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  // By then, interrupted recordings have been looked for, and failed uploads are due again.
+  await page.clock.runFor(60_000);
+  await settle(page);
+  await expect(page.locator('.kx-rl-task')).toHaveText([/待同步录音.*还没归到你的账号/]);
+  expect(service.shownRecords(next)).toEqual([]);
 });

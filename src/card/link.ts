@@ -1,6 +1,6 @@
 import { activeView, on } from '../core';
 import { noteOrder } from '../imports';
-import { whenUserLeaves } from '../net';
+import { isFirstUser, whenUserLeaves } from '../net';
 import { injected, type PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { askStatus, currentToken, importArguments } from './bridge';
@@ -97,6 +97,7 @@ const EFFECTS: { [name in Effect]: () => void } = {
   paired() {
     const { address, name = '' } = card().paired!;
     settings.rememberModel(address, name);
+    if (isFirstUser()) settings.claimUnowned(address);
     if (card().state === 'ready' && !settings.guideSeen(address)) changeCard({ showGuide: true });
   },
 };

@@ -1,4 +1,4 @@
-import { dataOwner, isFirstUser, loadItem, loadJson, saveItem, saveJson } from '../net';
+import { dataOwner, loadItem, loadJson, saveItem, saveJson } from '../net';
 import { UNKNOWN } from '../pipeline';
 
 const RECONNECT = 'kx_pen_auto_reconnect_v1';
@@ -41,10 +41,7 @@ export const settings = {
   },
 
   /** The card's last user in this app was another one, or is unknown, and the present user hasn't taken it over. */
-  belongsToOther(address = ''): boolean {
-    const owner = loadJson<ByAddress<string>>(OWNERS)?.[address];
-    return address !== '' && owner !== dataOwner() && !(owner === undefined && isFirstUser());
-  },
+  belongsToOther: (address = ''): boolean => address !== '' && loadJson<ByAddress<string>>(OWNERS)?.[address] !== dataOwner(),
   /** For a card that the user has chosen in a search: it becomes theirs, unless it has an owner. */
   claimUnowned(address: string): void {
     if (!loadJson<ByAddress<string>>(OWNERS)?.[address]) settings.setOwner(address);

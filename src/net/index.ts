@@ -6,7 +6,8 @@ import { KestroAuth } from './session/auth';
 import { ensureFreshToken } from './session/renewal';
 import { whenRestored } from './session/restored';
 import { hasConsent } from './session/tokens';
-import { watchOtherPages } from './user-change';
+import { dataOwner, watchOtherPages } from './user-change';
+import { forgetCopies } from './user-data';
 
 export { absoluteApi, apiBase, socketAddress } from './api-base';
 export { KestroAuth, refusalOf, type AccountReply } from './session/auth';
@@ -44,7 +45,8 @@ export function installNetwork(): void {
     window.dispatchEvent(new Event('kestro-auth-expired'));
     reloadWhenSafe();
   });
-  void whenRestored();
+  // Earlier versions left a user's copies on the device when they signed out: they aren't for the next user.
+  whenRestored().then(() => dataOwner() || forgetCopies()).catch(() => undefined);
   window.fetch = patchedFetch as typeof fetch;
   patchRequestObject();
   window.KestroAuth = KestroAuth;

@@ -88,8 +88,7 @@ export const isFirstUser = (): boolean => loadItem(FIRST) === dataOwner();
 /** Calls `restart` when another tab has signed this page's user out, or another one in. */
 export function watchOtherPages(restart: () => void): void {
   shown = dataOwner();
-  // When a user signed out, the version before this page kept their copies. They aren't for the next user.
-  if (loadItem(FIRST) === null && saveItem(FIRST, shown ?? '') && !shown) forgetCopies();
+  if (loadItem(FIRST) === null) saveItem(FIRST, shown ?? '');
   noteReturn(shown);
   const compare = (before: string, now: string) => {
     if (before === now) return;

@@ -37,9 +37,9 @@ export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
 /** The recording's note was lost with the page's storage: only the user knows the owner. */
 export const isOwnerless = (id: string) => !nativeNote(id) && unnotedOwner() === UNKNOWN;
 
-/** The user has confirmed that the recording is their own. */
+/** Makes the user the owner of an ended recording without a note. */
 export function claimNative(id: string): void {
-  if (!nativeNote(id)) noteNative(id, { clientRef: newKey(), owner: recordingOwner() });
+  if (!nativeNote(id)) noteNative(id, { clientRef: newKey(), owner: recordingOwner(), hasEnded: true });
 }
 
 /** The id of the recording that was started last; "" when its page has ended it. */

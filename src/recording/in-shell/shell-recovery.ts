@@ -1,6 +1,6 @@
 import { App, emit, telemetry, toast } from '../../core';
 import { asText, loadTokens, within } from '../../net';
-import { isOwnerless, listedRecordings, messageOf, nativeNote, openNotes, pending } from '../../pipeline';
+import { claimNative, isOwnerless, listedRecordings, messageOf, nativeNote, openNotes, pending } from '../../pipeline';
 import { reasonAgainstUpload, recoverableRecordings, rereadList, uploadQueue } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
@@ -60,6 +60,8 @@ async function recoverSessions(): Promise<number> {
     recoverLater();
     return 0;
   }
+  // Those of an earlier version have no note. At the end of a merge, which takes minutes, another user may be signed in.
+  for (const { id } of items) claimNative(id);
   // The shell may have sent an ended page's recording since the service's list was read.
   if (openNotes().some(({ payload }) => !items.some(({ id }) => id === payload.id))) rereadList();
   for (const item of items.filter((one) => isLeft(one) && !hasRow(one))) {

@@ -84,12 +84,11 @@ export async function takeOverFor(action: string): Promise<boolean> {
 
 /** Ends a stray recording that the user doesn't want. The sound stays on the device, and only the user can upload it. */
 export async function leaveStray(stray: RecordingSession): Promise<void> {
-  const { nativeId } = stray.capture;
-  const note = nativeNote(nativeId);
+  const { clientRef, owner, capture: { nativeId } } = stray;
   // Noted first: saving may take the shell minutes, and a page that starts meanwhile would upload the recording.
-  if (note) noteNative(nativeId, { ...note, isLeft: true });
+  if (nativeId && owner !== UNKNOWN) noteNative(nativeId, { clientRef, owner, ...nativeNote(nativeId), isLeft: true });
   const info = await stopStray(stray);
-  if (!info.id || (stray.owner === UNKNOWN && isOwnerless(info.id))) return emit('unsent-changed');
+  if (!info.id || (owner === UNKNOWN && isOwnerless(info.id))) return emit('unsent-changed');
   await keepUnsent(nativePayload(info.id, info.durationSec, info, originOf(info.id, stray)));
 }
 
