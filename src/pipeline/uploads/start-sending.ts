@@ -1,9 +1,9 @@
-import { on, publish } from '../../core';
+import { firstAnswers, on, publish } from '../../core';
 import { deletedUser } from '../../net';
 import { listedUnder } from '../../core/records/listed-under';
 import { deleteArrived } from './delete-queued';
 import { delivered } from './deliver';
-import { discardNative, discardNativeOf, openNotes } from './native-recordings';
+import { discardNative, discardNativeOf, nativeNote, noteNative, openNotes } from './native-recordings';
 import { recordingOwner } from '../owner';
 import { allUploads, type ToSend } from './upload-store';
 import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
@@ -38,11 +38,16 @@ async function adoptEarlier(): Promise<void> {
   const userId = recordingOwner();
   const uploads = await allUploads();
   const newest = new Map(uploads.map((item) => [keyOf(item), item.id]));
-  for (const item of uploads) {
-    // It queued the shell's recording again at each start: deleting one of these would delete the sound of all.
-    if (item.type === 'native' && newest.get(keyOf(item)) !== item.id) await removeQueued(item.id);
-    else if (userId && !item.userId) await changeQueued(item.id, () => ({ userId, terminal: false }));
+  for (const { id, type, payload, userId: owner } of uploads) {
+    if (!userId || owner) continue;
+    // The shell may list the recording again after its upload or deletion: under another key, it would become a second one.
+    if (type === 'native') noteNative(payload.id, { ...nativeNote(payload.id), clientRef: payload.client_ref, owner: userId, hasEnded: true });
+    await changeQueued(id, () => ({ userId, terminal: false }));
   }
+  // It queued the shell's recording again at each start, under a new key: deleting one of these would delete the sound of all. Before,
+  // they are compared with the service's list, which may have any of them.
+  await firstAnswers;
+  for (const item of uploads) if (item.type === 'native' && newest.get(keyOf(item)) !== item.id) await removeQueued(item.id);
 }
 
 /** Deletes the recordings of a user who has deleted their account. */

@@ -1,5 +1,5 @@
 import { App, emit, telemetry, toast } from '../../core';
-import { asText, loadTokens, within } from '../../net';
+import { asText, loadTokens, userSignal, within } from '../../net';
 import { claimNative, isOwnerless, listedRecordings, messageOf, nativeNote, openNotes, pending } from '../../pipeline';
 import { reasonAgainstUpload, recoverableRecordings, rereadList, uploadQueue } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
@@ -54,8 +54,9 @@ async function recoverSessions(): Promise<number> {
   const isLeft = ({ id }: RecoverableSession) => nativeNote(id)?.isLeft === true;
   const wanted = items.filter((item) => !isLeft(item));
   claimReady(wanted.filter(({ state }) => state === 'ready'));
+  const stay = userSignal();
   // A recording that still runs for an ended page is the user's to decide on. The others wait.
-  if (typeof (await recordedSeconds()) === 'number') {
+  if (typeof (await recordedSeconds()) === 'number' || stay.aborted) {
     checkLater();
     recoverLater();
     return 0;
