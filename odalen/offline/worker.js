@@ -25,7 +25,8 @@ async function hold() {
  * start that would let the new one take over.
  */
 async function install() {
-  const isUpdate = (await caches.keys()).some((name) => name.startsWith(FAMILY));
+  // An installation that was broken off has left an empty cache of this build.
+  const isUpdate = (await caches.keys()).some((name) => name.startsWith(FAMILY) && name !== OWN);
   await hold();
   if (!isUpdate) skipWaiting();
 }
