@@ -31,6 +31,7 @@ function fillPhone(page: Page, failed: number): Promise<void> {
       clientRef: 'import', err: '', retryable: true, errorCategory: '', sourceKind: 'file', language: 'auto', generateSummary: true,
     };
     sessionStorage.kx_import_tasks_v1 = JSON.stringify([task]);
+    localStorage.removeItem('kx_first_user');
     Object.assign(localStorage, {
       kestro_user: JSON.stringify({ ...user, id: Number(user.id) }),
       // The token is renewed at once, and the service's reply has the user's id again.

@@ -162,5 +162,7 @@ async function signIn(page: Page, service: LocalService, phone: string): Promise
     od_accepted_legal: JSON.stringify({ privacy: '1.7', terms: '1.4', at: Date.now() }),
     kx_entry: 'phone',
     kx_onboarded: '1',
+    // Without an entry, they would count as a user of the version before this page.
+    kx_first_user: '',
   });
 }

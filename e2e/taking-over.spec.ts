@@ -78,6 +78,7 @@ test('a recording that the shell makes for the version before this page goes on,
   await person.open(SHELL);
   await page.evaluate(async () => {
     const user = JSON.parse(localStorage.kestro_user as string) as { id: string };
+    localStorage.removeItem('kx_first_user');
     // That version has stored the id as the service sends it, and notes nothing about the recording.
     localStorage.kestro_user = JSON.stringify({ ...user, id: Number(user.id) });
     await window.KestroNative!.startRecording!();

@@ -17,7 +17,7 @@ let starts = 0;
 
 /**
  * The id of a running recording that has no note yet; "" for none. Some shells also list old, interrupted ones as running:
- * those have a note.
+ * those have a note or, from an earlier version, an earlier start.
  */
 export const newestRunning = (listed: RecoverableSession[]): string =>
   listed

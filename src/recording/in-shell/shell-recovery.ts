@@ -55,7 +55,7 @@ async function recoverSessions(): Promise<number> {
   const wanted = items.filter((item) => !isLeft(item));
   claimReady(wanted.filter(({ state }) => state === 'ready'));
   const stay = userSignal();
-  // A recording that still runs for an ended page is the user's to decide on. The others wait.
+  // A recording that still runs for an ended page is the user's to decide on. The others wait. So do those of a user who has left.
   if (typeof (await recordedSeconds()) === 'number' || stay.aborted) {
     checkLater();
     recoverLater();
