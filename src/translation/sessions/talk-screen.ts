@@ -127,8 +127,6 @@ export class TalkScreen<Talk extends SpokenTalk> {
   /** A talk that is ending already saves itself. */
   private async leave(): Promise<void> {
     if (this.signal.aborted || this.isEnding) return;
-    // The page may be closed before the last texts have come.
-    updateStoredTalk(this.own, this.talk.draft());
     const draft = await this.lastWords();
     if (draft) await saveQuietly(this.own, draft);
   }
@@ -137,6 +135,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private async lastWords(): Promise<SessionDraft | undefined> {
     this.isEnding = true;
     this.paint();
+    // Until the last texts have come, the user may close the page, or look for the talk in the list.
+    updateStoredTalk(this.own, this.talk.draft());
     const releases = [holdReload('last words'), holdKeepAlive(AFTERWARDS)];
     const timer = setTimeout(() => {
       this.mayLeave = true;
