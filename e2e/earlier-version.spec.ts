@@ -23,7 +23,7 @@ function fillPhone(page: Page, failed: number): Promise<void> {
     const sound = new Blob([new Uint8Array(20_000)], { type: 'audio/webm' });
     const now = Date.now();
     // An import that failed for want of a token, listed by the shell and by the tab.
-    const failed = { name: '访谈.mp3', size: 20_000, state: 'failed', errorCategory: 'upload_failed', errorMessage: 'HTTP 401' };
+    const failure = { name: '访谈.mp3', size: 20_000, state: 'failed', errorCategory: 'upload_failed', errorMessage: 'HTTP 401' };
     const upload = { apiBase: location.origin, token: 'old', language: 'auto', generateSummary: true };
     await (await caches.open('local-shell-imports')).put('/import', new Response(sound));
     const task = {
@@ -37,7 +37,7 @@ function fillPhone(page: Page, failed: number): Promise<void> {
       // The token is renewed at once, and the service's reply has the user's id again.
       kestro_access_exp: String(Math.floor(now / 1000) + 60),
       od_text_history: JSON.stringify([{ src: '你好', dst: 'Hello', when: new Date(now).toISOString() }]),
-      'local-shell-imports': JSON.stringify([{ id: 'import', createdAt: now, sourceKind: 'file', retryable: true, upload, ...failed }]),
+      'local-shell-imports': JSON.stringify([{ id: 'import', createdAt: now, sourceKind: 'file', retryable: true, upload, ...failure }]),
       'local-shell-card': JSON.stringify({
         paired: { address: 'C4:RD:00:00:00:01', name: 'Halvane-07', lastConnectedAt: now },
         recordings: [{ name: 'on-card', bytes: 40_000, kind: null }],

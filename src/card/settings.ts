@@ -42,7 +42,7 @@ export const settings = {
 
   /** The card's last user in this app was another one, or is unknown, and the present user hasn't taken it over. */
   belongsToOther: (address = ''): boolean => address !== '' && loadJson<ByAddress<string>>(OWNERS)?.[address] !== dataOwner(),
-  /** For a card that the user has chosen in a search: it becomes theirs, unless it has an owner. */
+  /** For a card that the user has chosen in a search, or paired in an earlier version: it becomes theirs, unless it has an owner. */
   claimUnowned(address: string): void {
     if (!loadJson<ByAddress<string>>(OWNERS)?.[address]) settings.setOwner(address);
   },

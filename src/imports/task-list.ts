@@ -22,7 +22,8 @@ function restore(): ImportTask[] {
   try {
     const stored = JSON.parse(sessionStorage.getItem(STORED) ?? '[]') as ImportTask[];
     // Earlier versions noted no owner.
-    return stored.map((task) => ({ owner: recordingOwner(), ...task }));
+    const owner = recordingOwner();
+    return stored.map((task) => ({ owner, ...task }));
   } catch {
     return [];
   }

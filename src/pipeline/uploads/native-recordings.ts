@@ -1,7 +1,7 @@
-import { identified, loadJson, newKey, within } from '../../net';
+import { identified, isFirstUser, loadJson, newKey, within } from '../../net';
 import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
-import { ownCheck, recordingOwner, UNKNOWN, unnotedOwner } from '../owner';
+import { ownCheck, recordingOwner } from '../owner';
 import type { ToSend } from './upload-store';
 
 // The page's notes about the shell's recordings: the upload key, which prevents a double upload, the owner, the marks and the
@@ -35,11 +35,11 @@ const notes = () => loadJson<Notes>(KEY) ?? {};
 export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
 
 /** The recording's note was lost with the page's storage: only the user knows the owner. */
-export const isOwnerless = (id: string) => !nativeNote(id) && unnotedOwner() === UNKNOWN;
+export const isOwnerless = (id: string) => !nativeNote(id) && !isFirstUser();
 
-/** Makes the user the owner of an ended recording without a note. */
-export function claimNative(id: string): void {
-  if (!nativeNote(id)) noteNative(id, { clientRef: newKey(), owner: recordingOwner(), hasEnded: true });
+/** Notes the owner of an ended recording that has no note: the present user, or that of a session. */
+export function claimNative(id: string, { owner }: Pick<NativeNote, 'owner'> = { owner: recordingOwner() }): void {
+  if (!nativeNote(id)) noteNative(id, { clientRef: newKey(), owner, hasEnded: true });
 }
 
 /** The id of the recording that was started last; "" when its page has ended it. */

@@ -44,8 +44,8 @@ async function adoptEarlier(): Promise<void> {
     if (type === 'native') noteNative(payload.id, { ...nativeNote(payload.id), clientRef: payload.client_ref, owner: userId, hasEnded: true });
     await changeQueued(id, () => ({ userId, terminal: false }));
   }
-  // It queued the shell's recording again at each start, under a new key: deleting one of these would delete the sound of all. Before,
-  // they are compared with the service's list, which may have any of them.
+  // It queued the shell's recording again at each start, under a new key: deleting one of these would delete the sound of all. They
+  // are compared with the service's list first, which may have any of them.
   await firstAnswers;
   for (const item of uploads) if (item.type === 'native' && newest.get(keyOf(item)) !== item.id) await removeQueued(item.id);
 }

@@ -1,6 +1,6 @@
 import { App, showError, telemetry } from '../../core';
-import { newKey, within } from '../../net';
-import { discardNative, messageOf, nativeNote, noteNative, pending, SHELL_MINIMUM, uploadQueue } from '../../pipeline';
+import { within } from '../../net';
+import { claimNative, discardNative, messageOf, pending, SHELL_MINIMUM, uploadQueue } from '../../pipeline';
 import type { RecordingSession } from '../session';
 import type { Origin } from '../upload';
 import { nativePayload } from './native-upload';
@@ -61,7 +61,7 @@ async function sendFinished(info: FinishedRecording, session: RecordingSession):
   const origin = originOf(id, session);
   if (!id || origin !== session) {
     // Without a note, the list would ask whose recording it is. Another key would upload one that has a note twice.
-    if (id && !nativeNote(id)) noteNative(id, { clientRef: newKey(), owner: session.owner, hasEnded: true });
+    if (id) claimNative(id, session);
     if (id && !isShort && !isSilent) await App._uploadNative(id, durationSec, info, origin);
     // The shell still has the session's own recording, which the recovery finds in its list.
     return recoverLater();
