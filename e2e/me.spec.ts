@@ -90,7 +90,7 @@ test('an account that can\'t be deleted shows the reason and keeps its recording
     await page.locator('.kx-cfm-ok').tap();
     await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
   };
-  site.service.faults.add({ path: 'auth/me/delete', status: 409, body: '{"ok":false,"message":"还有未完成的订单"}', times: 1 });
+  site.service.faults.add({ path: 'auth/me/delete', status: 200, body: '{"message":"还有未完成的订单"}', times: 1 });
   await ask();
   await expect(toast(page)).toHaveText('还有未完成的订单');
   await context.setOffline(true);

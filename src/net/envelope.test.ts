@@ -27,6 +27,8 @@ test.each<[status: number, body: string, read: Outcome, change?: Outcome]>([
   [200, '{"ok":false,"error":{"code":"FULL","message":"满了"},"data":{}}', ['满了', 200, 'FULL']],
   [200, '{"ok":false}', ['HTTP 200', 200, '']],
   [200, '{"error":{"message":"不行"}}', ['不行', 200, '']],
+  [200, '{"message":"不行","code":"X","user":null}', ['不行', 200, '']],
+  [200, '{"message":"好","user":{}}', { message: '好', user: {} }],
   [400, '{"message":"不行"}', ['不行', 400, '']],
   [400, '{"ok":false,"error":"不行"}', ['不行', 400, '']],
   [500, '{"ok":true,"data":{"a":1}}', ['HTTP 500', 500]],

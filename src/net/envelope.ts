@@ -20,13 +20,17 @@ export function dataOf<Data extends object>(status: number, body: string, isChan
   const reply = parsed(body);
   if (isObject(reply)) {
     const { ok, error, ...rest } = (Array.isArray(reply) ? { data: reply } : reply) as ApiEnvelope<Data>;
-    if (!isSuccess || !(ok ?? !error)) throw refusalIn(reply, status);
+    if (!isSuccess || !(ok ?? !(error || isMessageAlone(rest)))) throw refusalIn(reply, status);
     const data = 'data' in rest ? rest.data : Object.keys(rest).length > 0 && rest;
     if (isObject(data)) return data as Data;
   }
   if (isSuccess && isChange && reply !== undefined) return {} as Data;
   throw new ServiceError(`HTTP ${status}`, isSuccess ? 0 : status);
 }
+
+/** Some refusals have status 200 and neither `ok` nor `error`: only a message, perhaps with a code. */
+const isMessageAlone = ({ message, code: _, ...others }: { message?: string; code?: unknown }): boolean =>
+  Boolean(message) && Object.values(others).every((value) => value === null);
 
 /** Null for an empty body, undefined for one that is no JSON. */
 function parsed(body: string): unknown {
