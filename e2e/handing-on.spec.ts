@@ -61,10 +61,13 @@ test('a failed export shows the reason and can be retried; so can saving a file 
   await person.openInShell();
   await open(page, '会');
   site.service.faults.add({ path: 'records/r1/export', status: 200, body: '<p>登录此网络', headers: { 'Content-Type': 'text/html' }, times: 1 });
+  site.service.faults.add({ path: 'records/r1/export', status: 200, body: '{"ok":false,"error":{"message":"纪要还没整理好"}}', times: 1 });
   site.service.faults.add({ path: 'records/r1/export', status: 503, times: 1 });
   await page.getByRole('button', { name: '导出' }).tap();
   await page.getByRole('button', { name: '导出并分享' }).tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('网络不稳，导出没成功，请重试');
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect(dialog(page).getByRole('alert')).toHaveText('纪要还没整理好');
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('服务暂时不可用（503），请重试');
   // The service refuses the access token before it expires by the phone's clock: the export has to renew it.

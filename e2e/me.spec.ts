@@ -144,11 +144,18 @@ test('an export waits for the rate limit, counts unreadable minutes, and makes n
     body: '<p>会议5：请先登录无线网络</p>',
   });
   site.service.faults.add({ path: 'records/r7/export', status: 429, headers: { 'Retry-After': '1' }, times: 2 });
+  site.service.faults.add({ path: 'records/r9/export', status: 200, body: '{"ok":false,"error":{"message":"会议9：没有纪要"}}' });
   const text = await exportedText(page);
-  expect(text.match(/会议\d+/g)).toHaveLength(10);
+  expect(text.match(/会议\d+/g)).toHaveLength(9);
   expect(text).toContain('会议7。');
   const status = page.locator('.export-status');
-  await expect(status).toHaveText('已导出，另有 2 条纪要暂时无法读取。');
+  await expect(status).toHaveText('已导出，另有 3 条纪要暂时无法读取。');
+  site.service.faults.add({ path: 'auth/me/export', status: 200, body: '{"message":"今天已导出过"}', times: 1 });
+  await page.getByRole('radio', { name: 'JSON' }).tap();
+  await page.getByRole('button', { name: '开始导出' }).tap();
+  await expect(status).toHaveText('今天已导出过');
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect(status).toHaveText('导出完成，文件已开始下载。');
   await context.setOffline(true);
   for (const format of ['Markdown', 'JSON']) {
     await page.getByRole('radio', { name: format }).tap();

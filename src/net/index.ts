@@ -14,7 +14,7 @@ export { KestroAuth, refusalOf, type AccountReply } from './session/auth';
 export { API } from './endpoints';
 export { FIRST_API } from './first-endpoints';
 export { dataOf, type ApiEnvelope } from './envelope';
-export { fetchFile } from './fetch-file';
+export { fetchFile, unlessRefused } from './fetch-file';
 export { asText, identified, inForm, listOf, textsOf } from './list-of';
 export { hasUnsent, holdReload, holdUnsent, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';

@@ -4,7 +4,7 @@ import { segments } from '../../core/ui/segments';
 import { openSheet } from '../../core/ui/sheet';
 import { track } from '../../core/telemetry/track';
 import { told } from '../../core/ui/told';
-import { API } from '../../net';
+import { API, ServiceError } from '../../net';
 import { failureText } from '../failure-text';
 import { saveLanguage } from '../language/languages';
 import { keepFile, shareFile } from './hand-over';
@@ -159,8 +159,8 @@ export function openExportSheet(record: Recording): void {
     // The service writes the file in the display language that it has stored.
     if (!(await saveLanguage(record.id))) toast('显示语言没能同步，文件可能是原来的语言', 5000);
     const address = API.recordFile(record.id, { format, sections, ...(format === 'srt' && { sub_lang: subLang }) });
-    const answer = await readFile(address).catch(() => undefined);
-    if (!answer) return fail('网络不稳，导出没成功，请重试');
+    const answer = await readFile(address).catch((error: Error) => error);
+    if (answer instanceof Error) return fail(answer instanceof ServiceError ? answer.message : '网络不稳，导出没成功，请重试');
     const { status, body } = answer;
     if (status === 202) {
       const job = await jobOf(body);

@@ -1,4 +1,4 @@
-import { absoluteApi, refreshAccess } from '../../net';
+import { absoluteApi, refreshAccess, unlessRefused } from '../../net';
 import { whileUserStays } from '../../net/user-change';
 
 const READ_MS = 120_000;
@@ -8,7 +8,10 @@ export interface Answer {
   body: Blob;
 }
 
-/** Rejects without a reply, and when the user signs out: the file would go to the next user. */
+/**
+ * Rejects without a reply, with a refusal that came in place of the file, and when the user signs out: the file would go to
+ * the next user.
+ */
 export const readFile = (address: string): Promise<Answer> => whileUserStays(ask(address));
 
 async function ask(address: string): Promise<Answer> {
@@ -30,6 +33,7 @@ function request(address: string): Promise<Answer> {
       const { status, response: body } = asked as { status: number; response: Blob };
       // A public network may answer with its sign-in page.
       if (status === 200 && body.type.startsWith('text/html')) reject(new Error('not the file'));
+      else if (status < 300) unlessRefused(body).then(() => resolve({ status, body }), reject);
       else resolve({ status, body });
     };
     asked.onerror = asked.ontimeout = () => reject(new Error('no answer'));

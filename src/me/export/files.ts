@@ -59,9 +59,7 @@ async function makeFile({ format, records }: Choice, progress: Progress): Promis
 }
 
 async function wholeAccount(): Promise<Contents> {
-  const response = await readPatiently(API.accountExport);
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  const content = await response.blob();
+  const content = await readPatiently(API.accountExport);
   if (content.size === 0) throw new Error('empty export');
   return { word: 'data', content };
 }

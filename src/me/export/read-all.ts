@@ -1,6 +1,6 @@
 import type { Recording } from '../../core';
 import { readPage } from '../../core/records/read-page';
-import { API, fetchFile, userSignal } from '../../net';
+import { API, fetchFile, unlessRefused, userSignal } from '../../net';
 import { whileUserStays } from '../../net/user-change';
 
 // Reads all data for an export, however long that takes: a backup must not lack recordings silently.
@@ -51,8 +51,8 @@ async function keepPace(): Promise<void> {
 
 const FAULT_PAUSE_MS = 400;
 
-/** Reads an address. Repeats the request once after a server error, and waits out the rate limit. */
-export async function readPatiently(address: string, signal = userSignal()): Promise<Response> {
+/** Reads a file. Repeats the request once after a server error, and waits out the rate limit. */
+export async function readPatiently(address: string, signal = userSignal()): Promise<Blob> {
   const deadline = Date.now() + PATIENCE_MS;
   for (let hasFailed = false; ; ) {
     await keepPace();
@@ -67,7 +67,8 @@ export async function readPatiently(address: string, signal = userSignal()): Pro
       signal.throwIfAborted();
       continue;
     }
-    if (response.status !== 429 || Date.now() > deadline) return response;
+    if (response.ok) return unlessRefused(await response.blob());
+    if (response.status !== 429 || Date.now() > deadline) throw new Error(`HTTP ${response.status}`);
     const seconds = Number(response.headers.get('Retry-After')) || SHORT_PAUSE_S;
     resumeAt = Math.max(resumeAt, Date.now() + seconds * 1000);
   }
@@ -88,8 +89,7 @@ export async function allMinutes(ids: string[], progress: (done: number) => void
   const signal = userSignal();
   const minutesOf = async (id: string): Promise<string | undefined> => {
     try {
-      const response = await readPatiently(API.recordExport(id), signal);
-      return response.ok ? await response.text() : undefined;
+      return await (await readPatiently(API.recordExport(id), signal)).text();
     } catch {
       // After a sign-out, the remaining requests would be sent as the next user.
       signal.throwIfAborted();
