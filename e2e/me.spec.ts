@@ -237,7 +237,7 @@ test('vocabulary: a rejected word is removed, an unsent one is stored later, and
   await page.getByRole('switch', { name: /互联网/ }).tap();
   await expect(page.locator('.vocab-terms')).toContainText('埋点');
   await expect(field).toHaveValue('没写完');
-  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 400, body: '{"ok":false,"error":{"code":"BAD_TERM","message":"不行"}}' });
+  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 200, body: '{"ok":false,"error":{"code":"BAD_TERM","message":"不行"}}' });
   await add('丢失');
   await expect(toast(page)).toHaveText('「丢失」保存失败，请重试');
   await expect(page.locator('.vocab-terms')).not.toContainText('丢失');

@@ -37,6 +37,14 @@ test('a word stored while the industry packs are loading stays in the list', asy
   expect(vocabulary.shown!.terms).toEqual(['996', 'b']);
 });
 
+test('a word waits while the service refuses to read the vocabulary', async () => {
+  service.reset(() => Response.json({ ok: false, error: { code: 'NOT_FOUND' } }, { status: 404 }));
+  signIn();
+  ownVocabulary().change({ list: 'terms', value: 'a', on: true });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect([service.calls.length, ownVocabulary().isStored]).toEqual([1, false]);
+});
+
 test('adding a word after an incomplete reply erases no others', async () => {
   let stored: { terms?: string[] } = { terms: ['a'] };
   const replies = [stored, { packs: ['p'] }, { packs: ['p'] }];

@@ -1,10 +1,9 @@
 import { emit, latest, on, toast } from '../core';
 import { onReturn } from '../core/moments/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/service-data/stored-vocabulary';
-import { API, identified, newKey, read, textsOf } from '../net';
+import { API, identified, newKey, read, ServiceError, textsOf } from '../net';
 import { own } from '../net/own';
 import { perUser } from '../net/per-user';
-import { verdictOf } from '../pipeline';
 
 // The user's vocabulary for speech recognition. Other devices and the transcript editor change it too.
 
@@ -61,6 +60,13 @@ function keepUnstored(changes: Waiting[]): boolean {
 }
 
 const TRY_AGAIN_MS = 30_000;
+
+/** Whether the service rejects the words themselves. An ended session, too many requests and its own faults will pass. */
+function isRejection(error: unknown): boolean {
+  if (!(error instanceof ServiceError && error.isRefusal)) return false;
+  const { status, code } = error;
+  return status < 500 && status !== 401 && status !== 429 && code !== 'QUOTA_RATE_LIMITED';
+}
 
 /** The service's vocabulary, combined with changes that are still being sent. */
 class VocabularyCopy {
@@ -123,7 +129,8 @@ class VocabularyCopy {
         (reason: unknown) => reason,
       );
       if (ownVocabulary() !== this) return;
-      const isRefused = verdictOf(error) === 'final';
+      // Without words, only the reading of the vocabulary was refused.
+      const isRefused = now.length > 0 && isRejection(error);
       if (error && !isRefused) {
         clearTimeout(this.nextTry);
         this.nextTry = window.setTimeout(() => void this.store(), TRY_AGAIN_MS);
