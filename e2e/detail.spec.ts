@@ -820,7 +820,7 @@ test('a recording that is opened before the code of its screen has loaded shows 
   await expect(page.locator('.kx-zdt-scr')).toContainText('甲的纪要。');
 });
 
-test('a mind map that failed to load can be retried', async ({ page, person, site }) => {
+test('a mind map that failed to load can be retried; one that the service doesn’t have yet is waited for', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好' });
   await person.open();
   site.service.faults.add({ path: 'records/a/mindmap', status: 404 });
@@ -828,7 +828,10 @@ test('a mind map that failed to load can be retried', async ({ page, person, sit
   const retry = page.getByRole('button', { name: '导图加载失败 · 点此重试' });
   await expect(retry).toBeVisible();
   site.service.faults.clear();
+  const asked = site.service.faults.add({ path: 'records/a/mindmap', ...refusal(200, 'NOT_READY', 'no map yet') }).hit;
   await retry.tap();
+  await asked;
+  await settle(page);
   await expect(page.getByText('导图生成中…')).toBeVisible();
 });
 

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 
 /** Returns a function that counts the cameras in use. */
@@ -22,11 +23,12 @@ const openCamera = async (page: Page) => {
   await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
 };
 
-test('a long line of a photo can be read whole, its failed translation be retried, and the picture be saved', async ({
+test('a photo without text says so; a long line can be read whole, its failed translation be retried, and the picture be saved', async ({
   page, person, site,
 }) => {
   const running = await watchCameras(page);
   const src = '本店招牌牛肉面选用新鲜牛腱，慢火炖煮六小时，汤头浓郁。不吃香菜的客人请提前告诉服务员。';
+  site.service.faults.add({ path: 'translate/photo', ...refusal(200, 'NO_TEXT', 'no text'), times: 1 });
   site.service.faults.add({
     path: 'translate/photo', status: 200, headers: { 'content-type': 'application/json' }, body: JSON.stringify({ items: [{ src }] }),
   });
@@ -34,6 +36,8 @@ test('a long line of a photo can be read whole, its failed translation be retrie
   await openCamera(page);
   site.service.faults.add({ path: 'translate/text', status: 500, times: 1 });
   await page.getByRole('button', { name: '拍照', exact: true }).tap();
+  await expect(page.getByText('未识别到可读文字')).toBeVisible();
+  await page.getByRole('button', { name: '重试识别' }).tap();
   await expect(page.getByText('翻译失败 · 原文已保留')).toBeVisible();
   expect(await running()).toBe(0);
   const hidden = await page.getByLabel('编辑第1行原文').evaluate((field) => field.scrollHeight - field.clientHeight);

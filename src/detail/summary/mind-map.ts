@@ -2,7 +2,7 @@ import { html, nothing, render, svg, type SVGTemplateResult, type TemplateResult
 import { guard } from 'lit-html/directives/guard.js';
 import { $, activeView, define, recordings, stateOf, type MindNode, type Recording } from '../../core';
 import { aiChip } from '../../core/ui/ai-mark';
-import { API, read } from '../../net';
+import { API, foundNothing, read } from '../../net';
 import { follow } from '../../pipeline';
 import { langOf } from '../language/apply-translation';
 import { translatedTranscript } from '../language/translations';
@@ -61,7 +61,8 @@ async function waitFor(record: Recording): Promise<void> {
 }
 
 async function readMap(id: string): Promise<MindNode | undefined> {
-  const { mindmap } = await read<{ mindmap?: { root?: MindNode } }>(API.recordMindmap(id), { anew: true, timeoutMs: READ_MS, retries: 0 });
+  const asked = read<{ mindmap?: { root?: MindNode } }>(API.recordMindmap(id), { anew: true, timeoutMs: READ_MS, retries: 0 });
+  const { mindmap } = await asked.catch(foundNothing);
   return mindmap?.root;
 }
 

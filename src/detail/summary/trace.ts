@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, fmtPosition, iconInText, type Recording, type TranscriptSegment } from '../../core';
 import { told } from '../../core/ui/told';
-import { API, send } from '../../net';
+import { API, foundNothing, send } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
 import { repaint } from '../shown';
@@ -37,7 +37,8 @@ export async function trace({ id: recordId, summary }: Recording, quote: string,
     else repaint();
   };
   try {
-    const reply = await send<{ found?: boolean; segment?: TranscriptSegment }>('POST', API.recordTrace(recordId), { quote });
+    const asked = send<{ found?: boolean; segment?: TranscriptSegment }>('POST', API.recordTrace(recordId), { quote });
+    const reply = await asked.catch(foundNothing);
     show(reply.found === true && reply.segment ? { state: 'found', segment: reply.segment } : { state: 'unknown' });
   } catch {
     show({ state: 'failed' });

@@ -1,5 +1,5 @@
 import { beginningOf } from '../../core';
-import { API, listOf, send } from '../../net';
+import { API, foundNothing, listOf, send } from '../../net';
 import { create } from '../../net/create';
 import { textPair } from '../text/pair';
 import { translateText } from '../translate-text';
@@ -17,7 +17,7 @@ const SAVED_LINES = 40;
 export async function translatePicture(picture: string, signal: AbortSignal): Promise<PhotoLine[]> {
   const { sl, tl } = textPair;
   const body = { image_b64: picture.slice(picture.indexOf(',') + 1), source_lang: sl, target_lang: tl, mode: 'ocr_only' };
-  const { items } = await send<{ items?: { src?: string }[] }>('POST', API.translatePhoto, body, { signal });
+  const { items } = await send<{ items?: { src?: string }[] }>('POST', API.translatePhoto, body, { signal }).catch(foundNothing);
   const sources = listOf(items, { texts: ['src'] }).flatMap(({ src }) => src?.trim() || []);
   return Promise.all(sources.map(async (src) => ({ src, dst: await translateText(src, sl, tl, { signal }).catch(() => '') })));
 }
