@@ -7,7 +7,7 @@ import { inPieces } from '../core/lists/in-pieces';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { longList } from '../core/lists/long-list';
 import { refreshProfile } from '../me';
-import { API, identified, read, send } from '../net';
+import { API, erase, identified, read, send } from '../net';
 import { generalSettings } from './general-settings';
 import { openPreferenceEditor, PREFERENCE_KINDS } from './preference-editor';
 import './preferences.css';
@@ -164,7 +164,7 @@ export function enter(visit: Visit): void {
       danger: true,
       onOk: async () => {
         // The preference disappears even if the list can't be reloaded.
-        if (await carryOut(preference, send('DELETE', API.prefDelete(preference.id))))
+        if (await carryOut(preference, erase(API.prefDelete(preference.id))))
           all = all.filter(({ id }) => id !== preference.id);
         await reload();
       },

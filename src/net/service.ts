@@ -68,6 +68,13 @@ export function send<Data extends object>(
   return replyTo<Data>(ask, true).then(withoutNulls).finally(beginWork());
 }
 
+/** Deletes something. What is gone already, by another device or by an earlier try, counts as deleted. */
+export async function erase(address: string): Promise<void> {
+  await send('DELETE', address).catch((error: ServiceError) => {
+    if (error.status !== 404 && error.code !== 'NOT_FOUND') throw error;
+  });
+}
+
 /** For `catch`: a refusal with status 200 means that the service has found nothing. Throws any other failure again. */
 export function foundNothing(error: ServiceError): { [field: string]: undefined } {
   if (error.status === 200) return {};

@@ -92,13 +92,18 @@ test('of many recordings read in a row, the last ones and the open one keep thei
 
 test('a recording whose deletion fails comes back; one that the service no longer has counts as deleted', async () => {
   const waits = vi.spyOn(window, 'setTimeout').mockImplementation((run) => (queueMicrotask(run as () => void), 0) as never);
-  const statuses = [500, 500, 500, 500, 404];
-  window.fetch = async (_, init) => new Response('{}', { status: init?.method === 'DELETE' ? statuses.shift()! : 503 });
+  const statuses = [500, 500, 500, 500, 404, 200];
+  const body = '{"ok":false,"error":{"code":"NOT_FOUND"}}';
+  window.fetch = async (_, init) => {
+    const status = init?.method === 'DELETE' ? statuses.shift()! : 503;
+    return new Response(status === 200 ? body : '{}', { status });
+  };
   recordings.put({ id: 'a' });
   const refused = removeRecording('a');
   expect(recordings.get('a')).toBeUndefined();
   expect([await refused, recordings.get('a')?.id, document.getElementById('kx-toast')?.textContent]).toEqual([false, 'a', '删除失败']);
   expect([await removeRecording('a'), recordings.get('a')]).toEqual([true, undefined]);
+  expect(await removeRecording('a')).toBe(true);
   waits.mockRestore();
 });
 

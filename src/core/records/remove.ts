@@ -1,4 +1,4 @@
-import { FIRST_API, send, userSignal, type ServiceError } from '../../net';
+import { erase, FIRST_API, userSignal } from '../../net';
 import { ownIsBack } from '../../net/own-copy';
 import { App } from '../app';
 import { emit } from '../events';
@@ -60,8 +60,7 @@ function neighbourOf(id: string): Recording | undefined {
 async function deleteAtService(id: string, signal: AbortSignal): Promise<boolean> {
   const left = new Promise((resolve) => signal.addEventListener('abort', resolve));
   for (let failures = 1; ; failures++) {
-    // 404: deleted already, perhaps on another device.
-    const isGone = await send('DELETE', FIRST_API.record(id)).then(() => true, ({ status }: ServiceError) => status === 404);
+    const isGone = await erase(FIRST_API.record(id)).then(() => true, () => false);
     if (isGone || failures === TRIES) return isGone;
     // No waiting after the user has left: the next one would see the message.
     await Promise.race([left, new Promise((resolve) => setTimeout(resolve, 1500 * failures))]);

@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import { activeView, fmtDur, fmtWhen, openRecord, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
-import { API, read, send, type ServiceError } from '../../net';
+import { API, erase, read, type ServiceError } from '../../net';
 import { openText } from '../text/open';
 import { textPair } from '../text/pair';
 import { archiveSession } from './archive';
@@ -34,8 +34,7 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
       }}>存档</button>
       <button type="button" class="button wide od-delete" @click=${async () => {
         sheet.close();
-        // The answer to an earlier attempt may have been lost.
-        const isGone = await send('DELETE', API.translateSession(session.id)).then(() => true, ({ status }: ServiceError) => status === 404);
+        const isGone = await erase(API.translateSession(session.id)).then(() => true, () => false);
         toast(isGone ? '已删除' : '删除失败，请重试');
         if (isGone) events.deleted();
       }}>删除</button>
