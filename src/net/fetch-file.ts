@@ -1,5 +1,3 @@
-import { dataOf } from './envelope';
-import type { ServiceError } from './service-error';
 import type { KestroInit } from './timeouts';
 
 const PAUSE_MS = 60_000;
@@ -7,18 +5,3 @@ const PAUSE_MS = 60_000;
 /** Fetches sound or a file. The body may pause for a minute: the service may still be producing it, or the train is in a tunnel. */
 export const fetchFile = (address: string, init?: KestroInit): Promise<Response> =>
   fetch(address, { ...init, __kestroPauseMs: PAUSE_MS } as KestroInit);
-
-/** Refusals are short. The export of a whole account would take too much memory to parse. */
-const LONGEST_REFUSAL = 10_000;
-
-/** The received file. Rejects with the service's refusal if that came in its place, which may happen with status 200. */
-export async function unlessRefused(file: Blob): Promise<Blob> {
-  if (file.size > LONGEST_REFUSAL) return file;
-  const text = await file.text();
-  try {
-    dataOf(200, text, true);
-  } catch (error) {
-    if ((error as ServiceError).isRefusal) throw error;
-  }
-  return file;
-}

@@ -75,12 +75,6 @@ export async function erase(address: string): Promise<void> {
   });
 }
 
-/** For `catch`: a refusal with status 200 means that the service has found nothing. Throws any other failure again. */
-export function foundNothing(error: ServiceError): { [field: string]: undefined } {
-  if (error.status === 200) return {};
-  throw error;
-}
-
 // The request layer shares reads only if they have no signal. The browser's cache lets a read of the same address wait for an
 // earlier one, which may hang on a dead connection.
 const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs }: AskOptions): KestroInit => ({

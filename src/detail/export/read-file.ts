@@ -1,4 +1,5 @@
-import { absoluteApi, refreshAccess, unlessRefused } from '../../net';
+import { absoluteApi, refreshAccess } from '../../net';
+import { unlessRefused } from '../../net/unless-refused';
 import { whileUserStays } from '../../net/user-change';
 
 const READ_MS = 120_000;

@@ -2,7 +2,8 @@ import { html, nothing, render, svg, type SVGTemplateResult, type TemplateResult
 import { guard } from 'lit-html/directives/guard.js';
 import { $, activeView, define, recordings, stateOf, type MindNode, type Recording } from '../../core';
 import { aiChip } from '../../core/ui/ai-mark';
-import { API, foundNothing, read } from '../../net';
+import { API, read } from '../../net';
+import { foundNothing } from '../../net/found-nothing';
 import { follow } from '../../pipeline';
 import { langOf } from '../language/apply-translation';
 import { translatedTranscript } from '../language/translations';

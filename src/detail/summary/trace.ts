@@ -1,7 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, fmtPosition, iconInText, type Recording, type TranscriptSegment } from '../../core';
 import { told } from '../../core/ui/told';
-import { API, foundNothing, send } from '../../net';
+import { API, send } from '../../net';
+import { foundNothing } from '../../net/found-nothing';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
 import { repaint } from '../shown';

@@ -1,6 +1,7 @@
 import type { Recording } from '../../core';
 import { readPage } from '../../core/records/read-page';
-import { API, fetchFile, unlessRefused, userSignal } from '../../net';
+import { API, fetchFile, userSignal } from '../../net';
+import { unlessRefused } from '../../net/unless-refused';
 import { whileUserStays } from '../../net/user-change';
 
 // Reads all data for an export, however long that takes: a backup must not lack recordings silently.

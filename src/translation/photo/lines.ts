@@ -1,6 +1,7 @@
 import { beginningOf } from '../../core';
-import { API, foundNothing, listOf, send } from '../../net';
+import { API, listOf, send } from '../../net';
 import { create } from '../../net/create';
+import { foundNothing } from '../../net/found-nothing';
 import { textPair } from '../text/pair';
 import { translateText } from '../translate-text';
 
