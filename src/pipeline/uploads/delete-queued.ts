@@ -10,8 +10,9 @@ const DELETED = 'deleted upload';
 
 /** Deletes a recording that waits for its upload, or is being uploaded. */
 export async function deleteQueued(id: number): Promise<void> {
-  const item = (await allUploads()).find((one) => one.id === id);
-  if (item?.payload.client_ref) unanswered.add(DELETED, item.payload.client_ref);
+  const key = (await allUploads()).find((one) => one.id === id)?.payload.client_ref;
+  // A recording that is listed already, because only the reply was lost, stays: the user deletes its second row.
+  if (key && !listedUnder(key)) unanswered.add(DELETED, key);
   await stopSending(id);
   await removeQueued(id);
 }
