@@ -8,6 +8,7 @@ window.fetch = async (input) => {
 };
 const { App } = await import('../app');
 const { showError } = await import('./error-card');
+const { closeTopOverlay } = await import('../places/close-top-overlay');
 const { toast } = await import('../ui/toast');
 
 /** A card that has been closed fades for a moment; the last one is the one on screen. */
@@ -27,6 +28,20 @@ test('only the visible error card calls back, and only once', () => {
   press('重试整理');
   expect(said).toEqual(['chosen']);
   expect(reprocessed()).toBe(0);
+});
+
+test.each([
+  ['close an error card', undefined, 1],
+  ['don’t close one that has to be answered', false, 0],
+] as const)('the back key and a tap beside it %s', (_, dismissible, closings) => {
+  for (const leave of [closeTopOverlay, () => card().parentElement!.click()]) {
+    const onClose = vi.fn();
+    showError('stale', { dismissible, onClose });
+    leave();
+    expect(onClose).toHaveBeenCalledTimes(closings);
+    if (!closings) press('关闭');
+    expect(onClose).toHaveBeenCalledTimes(1);
+  }
 });
 
 test('an error card doesn’t claim that a lost recording is kept, and has one button if that only closes it', () => {

@@ -19,6 +19,8 @@ export interface ShowErrorOptions {
   preserved?: string | false;
   subOverride?: string;
   secondary?: false;
+  /** False if only the buttons may close the card, because closing it has a consequence. */
+  dismissible?: false;
   /** Replaces the default action of the primary button. */
   onPrimary?: () => void;
   /** Runs when the card is closed by anything but its primary button. */
@@ -42,6 +44,8 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () =
   const text = ERROR_TEXTS[kind] ?? ERROR_TEXTS.unknown;
   const label = options.primaryLabel ?? text.primary;
   const preserved = options.preserved === false ? '' : (options.preserved ?? text.preserved);
+  // The back key presses the control with this action.
+  const backAction = options.dismissible === false ? nothing : 'close';
   const onlyCloses = label === '关闭' || label === '知道了';
 
   dropShown?.();
@@ -51,6 +55,7 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () =
     name: 'error',
     layer: LAYER.notice,
     label: text.title,
+    dismissible: options.dismissible,
     onClose: () => {
       dropShown = null;
       answer?.();
@@ -75,7 +80,7 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () =
       <div class="kx-cfm-btns">
         ${options.secondary === false || onlyCloses
           ? nothing
-          : html`<button type="button" class="button" data-act="close" @click=${close}>关闭</button>`}
+          : html`<button type="button" class="button" data-act=${backAction} @click=${close}>关闭</button>`}
         <button type="button" class="button primary" data-act="primary" @click=${primary}>${label}</button>
       </div>
     </div>`,

@@ -34,6 +34,8 @@ function ask(stray: RecordingSession): void {
   const claim = stray.owner === UNKNOWN ? '，完成后存到你的账号' : '';
   dropCard = showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${length}）。选"继续录音"会接着录${claim}；关闭会停掉它，原音留在本机录音库。`,
+    // A meeting may still be running.
+    dismissible: false,
     onPrimary: () => void goOn(stray),
     onClose() {
       // The card doesn't apply to a recording that has started since.
