@@ -236,6 +236,17 @@ test('a start, end or recovery that fails in the shell is reported, and nothing 
     await page.getByRole('button', { name: '知道了' }).or(page.getByRole('button', { name: '关闭' })).first().tap();
     await expect(page.getByText('还不能开始录音')).toHaveCount(0);
   }
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { startRecording } = shell;
+    shell.startRecording = () => {
+      shell.startRecording = startRecording;
+      return Promise.reject(new Error('RECORD_AUDIO permission denied'));
+    };
+  });
+  await page.locator('.phone-recbtn').tap();
+  await expect(page.getByText('还不能使用麦克风')).toBeVisible();
+  await page.getByRole('button', { name: '关闭' }).tap();
   await page.evaluate(() => (window.localShell.faults = { stopRecording: 'empty' }));
   await record(page, 1);
   await control(page, 'done').tap();

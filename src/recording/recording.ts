@@ -1,4 +1,4 @@
-import { activeView, App, fetchAhead, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
+import { activeView, App, classifyError, fetchAhead, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
 import { endSound } from '../core/media';
 import { holdReload } from '../net';
 import { isOwn, messageOf, noteNative, recordingOwner, whereIs } from '../pipeline';
@@ -69,7 +69,7 @@ export async function startNative(): Promise<void> {
   try {
     session = await openNative().catch(async (error) => (await lateStart()).startLate(error));
   } catch (error) {
-    showError('start-fail', { detail: messageOf(error) });
+    showError(classifyError(error) === 'mic-blocked' ? 'mic-blocked' : 'start-fail', { detail: messageOf(error) });
     return checkForStray();
   }
   if (session) beginNative(session, from);
