@@ -41,6 +41,8 @@ test('a pause that the shell refuses is reported and taken back; one by a phone 
   await page.evaluate(() => window.localShell.warn('AUDIO_FOCUS_LOST', '来电中'));
   await expect(page.getByText(/来电中 · 已保存至 00:\d\d/)).toBeVisible();
   await expect(control(page, 'pause')).toHaveText(/继续/);
+  await page.evaluate(() => window.localShell.warn('CAPTURE_FAILED'));
+  await expect(page.getByText(/录音状态发生变化 · 已保存至 00:\d\d/)).toBeVisible();
 });
 
 test('a pause or resume that the page missed in the background is shown when the user returns', async ({ page, person }) => {

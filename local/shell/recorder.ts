@@ -55,7 +55,7 @@ window.localShell = {
 };
 
 function tell(code: string, message?: string): void {
-  window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message } }));
+  window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message: message ?? null } }));
 }
 
 interface Running {

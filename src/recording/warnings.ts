@@ -95,7 +95,10 @@ export async function warnOfLowStorage(): Promise<void> {
 /** After these warnings the shell records silence, perhaps until the user resumes. */
 const PAUSING = ['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'];
 
-function onNativeWarning({ code = 'NATIVE_WARNING', message = '录音状态发生变化' }: NativeWarning): void {
+function onNativeWarning(warning: NativeWarning): void {
+  // Shells also send null or an empty text.
+  const code = warning.code || 'NATIVE_WARNING';
+  const message = warning.message || '录音状态发生变化';
   telemetry('native_recording_warning', 'warn', code, { message });
   const session = currentRecording();
   if (!session) return;
