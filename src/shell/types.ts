@@ -24,6 +24,7 @@ export interface InjectedBridge {
     headers: { [name: string]: string },
     fields: { [name: string]: string },
   ): Answer<{ ok: boolean; status: number; body: string }>;
+  /** The recordings that are unfinished or wait for their upload. Those that have been uploaded are left out. */
   listRecoverable?(): Answer<{ items?: RecoverableSession[] }>;
   recoverRecording?(id: string): Answer<NativeRecordingInfo>;
   discardRecording?(id: string): Answer<unknown>;
@@ -57,7 +58,10 @@ export interface InjectedBridge {
   penRename?(name: string): Answer<unknown>;
   /** The shell's own list of the card's files, available without a connection. */
   penLedger?(name: string): Answer<{ items?: { [name: string]: PenLedgerItem } }>;
-  /** Makes the shell import the card's streams automatically. */
+  /**
+   * Called again and again with what imports need. When a stream of the card ends, the shell imports what it has received, but
+   * nothing while the token is empty.
+   */
   penStandby?(apiBase: string, token: string, language: string, generateSummary: boolean): Answer<unknown>;
   penOpenBluetoothSettings?(): Answer<unknown>;
 }
