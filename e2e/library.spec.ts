@@ -235,11 +235,11 @@ test('recordings that aren’t uploaded are listed, and can be exported or delet
     await window.__kxEnqueueOffline('web', sound('太长的录音'), 'HTTP 413 — {"error":{"message":"超出上限"}}', 'terminal');
   });
   const task = (title: string) => page.locator('.kx-rl-task').filter({ hasText: title });
-  await expect(task('太长的录音')).toContainText('超出上限 · 原音仍在本机');
+  await expect(task('太长的录音')).toContainText(/今天 \d\d:\d\d · 00:05超出上限 · 原音仍在本机/);
   await expect(page.getByText('还没有录音')).toHaveCount(0);
 
   await task('太长的录音').getByRole('button', { name: '删除本机录音' }).tap();
-  await expect(page.getByText(/\d\d:\d\d · 00:05/)).toBeVisible();
+  await expect(page.getByRole('dialog')).toContainText(/今天 \d\d:\d\d · 00:05/);
   await page.getByRole('button', { name: '保留录音' }).tap();
   await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
   await expect(task('太长的录音')).toBeVisible();

@@ -78,8 +78,9 @@ const taskButton = ({ action, label }: TaskButton, title: string, isMain: boolea
 
 /** A row of local work. `act` runs the action of one of its buttons. */
 export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
-  const { key, needs, title, sub, primary, secondary } = row;
-  const copy = html`<b><bdi>${title}</bdi></b>${sub ? html`<small>${sub}</small>` : nothing}`;
+  const { key, needs, title, made, sub, primary, secondary } = row;
+  const facts = made && html`<span class="kx-rl-d">${dotted(made.when, markedLength(made.length))}</span>`;
+  const copy = html`<b><bdi>${title}</bdi></b>${facts}${sub ? html`<small>${sub}</small>` : nothing}`;
   return html`<div
     class="kx-rl-task ${needs ? 'fail' : ''}"
     data-local-key=${key}

@@ -19,6 +19,8 @@ interface Row {
   needs: boolean;
   icon: IconName;
   title: string;
+  /** When a recording was made, and its length: many have the same title. */
+  made?: { when: string; length: string };
   sub: string;
   /** The start of the work. Rows without it are listed first today. */
   at?: number;
@@ -91,7 +93,7 @@ export function ownerlessRow(session: RecoverableSession, now: number): TaskRow 
 
 /** A recording whose upload is waiting or has failed. */
 export function uploadRow(item: QueuedUploadSummary, online: boolean): TaskRow {
-  const { id, createdAt, failed, terminal, title, lastError, kept, isLate } = item;
+  const { id, createdAt, durationSec, failed, terminal, title, lastError, kept, isLate } = item;
   const place = whereIs(kept, 'waiting');
   // Only the open page has the audio, or the upload has been without a reply for long.
   const isAtRisk = isLate || !isSafe(kept);
@@ -107,6 +109,7 @@ export function uploadRow(item: QueuedUploadSummary, online: boolean): TaskRow {
     needs: failed || isAtRisk,
     icon: failed || isAtRisk ? 'warning' : 'upload',
     title: title || '本机录音',
+    made: { when: fmtWhen(createdAt), length: durationSec ? fmtDur(durationSec) : '' },
     sub: failed ? `${shortReason(lastError) || '上传失败'} · ${place}` : isLate ? `还在上传 · ${place}` : waiting,
     ...(failed ? whenFailed : whenWaiting),
   };
