@@ -518,11 +518,16 @@ test('returning from a recording leads back to the follow-up that was read last'
   await person.open();
   await go(page, 'initiatives');
   const card = page.locator('.init').filter({ has: page.getByRole('heading', { name: '决定 40 ' }) });
+  for (let place = 0; place < 40; place += 2) await page.locator('.init').nth(place).scrollIntoViewIfNeeded();
   await card.scrollIntoViewIfNeeded();
+  const scrolled = () => page.locator('.phone-screen-content').evaluate((scroller) => scroller.scrollTop);
+  const before = await scrolled();
   await page.evaluate(() => window.__kxNavigateTo('summary'));
   await expect(card).toHaveCount(0);
   await page.goBack();
   await expect(card).toBeInViewport();
+  // The cards above have kept their heights: estimated ones would move the rows on iPhones when the user scrolls up.
+  expect(await scrolled()).toBeCloseTo(before, -1);
 });
 
 test('returning from the evidence for a promise leads back to it; another group begins at its top', async ({ page, person, site }) => {

@@ -9,6 +9,8 @@ interface Place {
   row: number;
   /** Distance from the top of the screen. */
   top: number;
+  /** Heights of the blocks above. In WebKit, a wrong estimate moves the rows when the user scrolls up to its block. */
+  above: number[];
 }
 
 const scroller = () => $('.phone-screen-content')!;
@@ -23,19 +25,22 @@ function placeIn(view: HTMLElement): Place | undefined {
   const block = blocks.findIndex(isInSight);
   const rows = [...(blocks[block]?.children ?? [])];
   const row = rows.findIndex(isInSight);
-  return rows[row] && { block, row, top: topOf(rows[row]) };
+  const above = blocks.slice(0, block).map((element) => element.getBoundingClientRect().height);
+  return rows[row] && { block, row, top: topOf(rows[row]), above };
 }
 
-function returnTo({ block, row, top }: Place, view: HTMLElement): void {
+function returnTo({ block, row, top, above }: Place, view: HTMLElement): void {
   const twoScreens = 2 * scroller().clientHeight;
   const read = () => blocksIn(view)[block]?.children[row];
   // Two screens must follow the row, or it can't be scrolled to its place.
   drawUntil(() => read() !== undefined && topOf(blocksIn(view).at(-1)!) - topOf(read()!) > twoScreens, view);
   const found = read();
   if (!found) return;
+  const blocks = blocksIn(view);
+  above.forEach((height, index) => (blocks[index]!.style.containIntrinsicHeight = `auto ${height}px`));
   const likely = topOf(found);
   // Blocks near the row get their real heights now; estimated ones would change later and move the row.
-  const near = blocksIn(view).filter((other) => Math.abs(topOf(other) - likely) < twoScreens);
+  const near = blocks.filter((other) => Math.abs(topOf(other) - likely) < twoScreens);
   for (const { style } of near) style.contentVisibility = 'visible';
   scroller().scrollTop += topOf(found) - top;
 }
