@@ -149,25 +149,30 @@ test('an amplified recording starts even if the amplifier’s code never loads',
   await record(page, 1);
 });
 
-test('an amplified recording and its captions resume audio contexts that the system has suspended', async ({ page, person }) => {
-  await page.addInitScript(() => {
-    localStorage.setItem('kx_raw_capture', '1');
-    const contexts: AudioContext[] = [];
-    window.AudioContext = class extends AudioContext {
-      constructor(options?: AudioContextOptions) {
-        super(options);
-        contexts.push(this);
-      }
-    };
-    Object.assign(window, { contexts });
+for (const [name, raw] of [['the level of a recording', '0'], ['an amplified recording', '1']] as const) {
+  test(`${name} goes on after the system has suspended the sound, until the end`, async ({ page, person }) => {
+    await page.addInitScript((flag) => {
+      localStorage.setItem('kx_raw_capture', flag);
+      const contexts: AudioContext[] = [];
+      window.AudioContext = class extends AudioContext {
+        constructor(options?: AudioContextOptions) {
+          super(options);
+          contexts.push(this);
+        }
+      };
+      Object.assign(window, { contexts });
+    }, raw);
+    await person.open();
+    await record(page, 1);
+    const contexts = await page.evaluateHandle(() => (window as unknown as { contexts: AudioContext[] }).contexts);
+    const states = () => contexts.evaluate((all) => all.map(({ state }) => state));
+    await expect.poll(states).toEqual(['running', 'running']);
+    await contexts.evaluate((all) => Promise.all(all.map((context) => context.suspend())));
+    await expect.poll(states).toEqual(['running', 'running']);
+    await control(page, 'done').tap();
+    await expect.poll(states).toEqual(['closed', 'closed']);
   });
-  await person.open();
-  await record(page, 1);
-  const states = () => page.evaluate(() => (window as unknown as { contexts: AudioContext[] }).contexts.map(({ state }) => state));
-  await expect.poll(states).toEqual(['running', 'running']);
-  await page.evaluate(() => Promise.all((window as unknown as { contexts: AudioContext[] }).contexts.map((context) => context.suspend())));
-  await expect.poll(states).toEqual(['running', 'running']);
-});
+}
 
 test.describe('a recording is uploaded completely and once after a network failure', () => {
   type Cut = 'offline' | 'request' | 'reply' | 'gateway';

@@ -1,4 +1,3 @@
-import { keepRunning } from '../../core/media/keep-running';
 import gainStage from './gain-stage?worker&url';
 
 /** The amplified sound of the microphone; undefined while the browser doesn't let the audio context run. */
@@ -7,8 +6,6 @@ export async function amplify(context: AudioContext, microphone: MediaStream, si
   // Without a user gesture the context may stay suspended, and deliver silence.
   await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, 500))]);
   if (context.state !== 'running') return undefined;
-  // A call suspends the context: without a restart the rest of the recording would be silent.
-  keepRunning(context, signal);
   microphone.getAudioTracks()[0]?.addEventListener('unmute', () => void context.resume().catch(() => undefined), { signal });
   const destination = context.createMediaStreamDestination();
   const source = new MediaStreamAudioSourceNode(context, { mediaStream: microphone });

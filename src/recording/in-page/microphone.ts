@@ -1,5 +1,6 @@
 import { fetchAhead } from '../../core';
 import { openMicrophone } from '../../core/media';
+import { keepRunning } from '../../core/media/keep-running';
 import { within } from '../../net';
 
 /** The amplifier's code may load slowly: the recording starts without it after this time. */
@@ -47,13 +48,21 @@ export class Microphone {
   }
 
   private connectAnalyser(): AnalyserNode {
-    const analyser = new AnalyserNode((this.context ??= new AudioContext()), { fftSize: this.samples.length });
-    new MediaStreamAudioSourceNode(this.context, { mediaStream: this.stream }).connect(analyser);
+    const context = this.context ?? this.openContext();
+    const analyser = new AnalyserNode(context, { fftSize: this.samples.length });
+    new MediaStreamAudioSourceNode(context, { mediaStream: this.stream }).connect(analyser);
     return analyser;
   }
 
+  /** A call suspends the context: without a restart, the level would stand still, and an amplified recording be silent. */
+  private openContext(): AudioContext {
+    this.context = new AudioContext();
+    keepRunning(this.context, this.scope.signal);
+    return this.context;
+  }
+
   private async amplify(): Promise<void> {
-    const context = (this.context = new AudioContext());
+    const context = this.openContext();
     const part = await fetchAhead(() => import('./amplify'));
     this.recorded = (await part?.amplify(context, this.stream, this.scope.signal)) ?? this.stream;
   }
