@@ -2,15 +2,18 @@ import { loadPicture } from './camera';
 import type { PhotoLine } from './lines';
 
 const MARGIN = 12;
+/** The largest canvas of iOS 16 and 17, in pixels. Larger ones stay empty and can't be saved. */
+const MAX_AREA = 4096 * 4096;
 
 /** Draws the translation over the picture. */
 export async function composite(picture: string, lines: PhotoLine[]): Promise<Blob> {
   const image = await loadPicture(picture);
   const canvas = document.createElement('canvas');
-  canvas.width = image.naturalWidth;
-  canvas.height = image.naturalHeight;
+  const scale = Math.min(1, Math.sqrt(MAX_AREA / (image.naturalWidth * image.naturalHeight)));
+  canvas.width = Math.floor(image.naturalWidth * scale);
+  canvas.height = Math.floor(image.naturalHeight * scale);
   const pen = canvas.getContext('2d')!;
-  pen.drawImage(image, 0, 0);
+  pen.drawImage(image, 0, 0, canvas.width, canvas.height);
   pen.textBaseline = 'top';
   const size = Math.max(18, Math.round(canvas.width / 26));
   let y = 24;
