@@ -14,7 +14,10 @@ export function lastingOf(metadata?: RecordMetadata): RecordMetadata {
   return lasting;
 }
 
-/** Merges a list item into the known recording. List items lack texts and other fields. */
+/** Fields that list items may lack. Some services send them empty then. Other empty fields, such as `tags`, are the user's changes. */
+const LEFT_OUT = ['transcript', 'segments', 'summary', 'todos', 'language'] as const;
+
+/** Merges a list item into the known recording, which keeps what the item leaves out. */
 export function withListItem(held: Recording | undefined, item: Recording): Recording {
   if (!held) return item;
   // Lists may be older than single reads: a finished recording never goes back to processing.
@@ -22,5 +25,7 @@ export function withListItem(held: Recording | undefined, item: Recording): Reco
   const known = { ...held, metadata: lastingOf(held.metadata) };
   // List items have no `enrichment_status`. Minutes in the item mean that the known status is out of date.
   if (hasMinutes(item)) delete known.enrichment_status;
-  return withUnchanged(held, { ...known, ...item, metadata: { ...known.metadata, ...item.metadata } });
+  const sent = { ...item };
+  for (const name of LEFT_OUT) if (!sent[name]?.length) delete sent[name];
+  return withUnchanged(held, { ...known, ...sent, metadata: { ...known.metadata, ...item.metadata } });
 }

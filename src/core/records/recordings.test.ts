@@ -22,11 +22,14 @@ test('changing or hiding a recording affects the list and the open recording ali
   expect([App.records.map(({ id }) => id), App.activeRecord]).toEqual([['b'], null]);
 });
 
-test('a list updates a completely read recording without removing its transcript', () => {
-  const whole: Recording = { id: 'a', title: '旧', transcript: '全文', metadata: { marks: [3], pinned: true } };
-  recordings.put(whole);
-  recordings.putList([{ id: 'a', title: '新', metadata: {} }]);
-  expect(recordings.get('a')).toEqual({ id: 'a', title: '新', transcript: '全文', metadata: { marks: [3] } });
+test.each<[string, Partial<Recording>]>([
+  ['lack', {}],
+  ['are empty', { transcript: '', segments: [], summary: '', todos: [] }],
+])('a list updates a completely read recording without removing texts that its items %s', (_, texts) => {
+  const whole: Recording = { id: 'a', transcript: '全文', segments: [{ text: '全文' }], summary: '纪要', todos: [{ title: '订票' }] };
+  recordings.put({ ...whole, title: '旧', tags: ['旧'], metadata: { marks: [3], pinned: true } });
+  recordings.putList([{ id: 'a', ...texts, title: '', tags: [], metadata: {} }]);
+  expect(recordings.get('a')).toEqual({ ...whole, title: '', tags: [], metadata: { marks: [3] } });
 });
 
 test.each<[string, Omit<Recording, 'id'>, Omit<Recording, 'id'>, 'failed' | 'working' | 'done']>([
