@@ -25,6 +25,10 @@ test('a recording without decisions and todos counts none, even if the service s
   expect(filled('林晓', sent as object)).toMatchObject({ meetings: 1, timeline: [{ id: 'a', decisions_count: 0, todos_count: 2 }] });
 });
 
+test('a person whose topics have gaps is shown with the others', () => {
+  expect(filled('林晓', { topics: [null, '预算', {}, { name: '选址' }] } as object).topics).toEqual(['预算', '选址']);
+});
+
 test('the first of thousands of recordings with a person appear at once, the others a moment later', async () => {
   const timeline = Array.from({ length: 1000 }, (_, place) => ({ id: `r${place}` }));
   service.reset(() => Response.json({ ok: true, data: { timeline } }));

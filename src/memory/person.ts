@@ -1,6 +1,6 @@
 import type { PersonStat } from '../assistant';
 import { recordings } from '../core';
-import { API, listOf, read, type ServiceError } from '../net';
+import { API, listOf, read, textsOf, type ServiceError } from '../net';
 import { showMerged } from './merge';
 
 /** The data about one person. Lists are in the service's order. */
@@ -55,7 +55,7 @@ export function filled(name: string, sent: Sent = {}): Person {
   return {
     name: sent.name || name,
     meetings: Number(sent.meetings) || timeline.length,
-    topics: (sent.topics ?? []).flatMap((topic) => (typeof topic === 'object' ? topic.name : topic) || []),
+    topics: textsOf(sent.topics?.map((topic) => (typeof topic === 'object' ? topic?.name : topic))),
     unfulfilled_commitments: listOf(sent.unfulfilled_commitments, { texts: ['record_id'] }),
     assigned_todos: listOf(sent.assigned_todos, { texts: ['record_id'] }),
     decisions: listOf(sent.decisions),
