@@ -30,7 +30,9 @@ function fillPhone(page: Page, failed: number): Promise<void> {
       tid: 'imp_1', nativeId: 'import', native: true, name: '访谈.mp3', size: 20_000, fmt: 'mp3', state: 'upload_failed', pct: 0, recId: null,
       clientRef: 'import', err: '', retryable: true, errorCategory: '', sourceKind: 'file', language: 'auto', generateSummary: true,
     };
-    sessionStorage.kx_import_tasks_v1 = JSON.stringify([task]);
+    // One whose file only the earlier version's page had.
+    const fileless = { ...task, tid: 'imp_2', nativeId: '', native: false, name: '讲座.mp3', clientRef: '', err: '网络错误' };
+    sessionStorage.kx_import_tasks_v1 = JSON.stringify([task, fileless]);
     localStorage.removeItem('kx_first_user');
     Object.assign(localStorage, {
       kestro_user: JSON.stringify({ ...user, id: Number(user.id) }),
@@ -81,6 +83,7 @@ test('what the version before this page has left on the phone belongs to its use
   await expect(rows.filter({ hasText: '待同步录音' })).toHaveText(/0:10\s+同步/);
   // Two recordings of the shell, and one of the queue.
   await expect.poll(arrived).toBe(3);
+  await expect(rows.filter({ hasText: '讲座.mp3' })).toHaveText(/网络错误.*重新选择/s);
   const again = page.getByRole('button', { name: '重试' });
   const failures = rows.filter({ has: again });
   await expect(failures).toHaveText([/访谈.mp3/, /本机录音/, /本机录音/]);
