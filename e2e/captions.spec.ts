@@ -75,6 +75,36 @@ test('captions join English sentences with a space, and Chinese ones without', a
   await stop(page);
 });
 
+test('a sentence that interpretation hears in other words comes into the captions only if they may lack it', async ({ page, person }) => {
+  speech.tones = true;
+  await page.clock.install();
+  await person.open();
+  const text = () => page.evaluate(() => window.kxStreamASR.text());
+  const interpret = (said: string) =>
+    page.evaluate((words) => void window.kxStreamASR.acceptSourceFallback(words, words.endsWith('。')), said);
+  for (const [before, recognised, after, all] of [
+    [['预算现在定'], '预算先定。', '预算现在定。', '预算先定。好'],
+    // Interpretation takes two sentences for one.
+    [['下周'], '下周一。', '下周一，上午九点。', '下周一。下周一，上午九点。好'],
+    // It is a sentence ahead.
+    [['后天签约。', '散会'], '后天签字。', '散会。', '后天签字。散会。好'],
+  ] as const) {
+    await start(page);
+    await expect.poll(openSockets).toBe(1);
+    for (const said of before) await interpret(said);
+    speech.say({ type: 'result', text: recognised, final: true });
+    await expect.poll(text).toBe(recognised);
+    await interpret(after);
+    await page.clock.runFor(5000);
+    await interpret('好');
+    expect(await text()).toBe(all);
+    const stopped = stop(page);
+    await page.clock.runFor(3000);
+    await stopped;
+    await expect.poll(openSockets).toBe(0);
+  }
+});
+
 test('captions that are stopped while they start leave no microphone, audio context or connection open', async ({ page, person }) => {
   const open = await watchAudio(page);
   await person.open();
