@@ -1,9 +1,10 @@
 import { emit, latest, on, toast } from '../core';
 import { onReturn } from '../core/moments/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/service-data/stored-vocabulary';
-import { API, identified, newKey, read, ServiceError, textsOf } from '../net';
+import { API, identified, newKey, read, textsOf, type ServiceError } from '../net';
 import { own } from '../net/own';
 import { perUser } from '../net/per-user';
+import { verdictOf } from '../pipeline';
 
 // The user's vocabulary for speech recognition. Other devices and the transcript editor change it too.
 
@@ -61,11 +62,10 @@ function keepUnstored(changes: Waiting[]): boolean {
 
 const TRY_AGAIN_MS = 30_000;
 
-/** Whether the service rejects the words themselves. An ended session, too many requests and its own faults will pass. */
+/** Whether the service rejects the words themselves, perhaps with status 200. Other refusals end some day. */
 function isRejection(error: unknown): boolean {
-  if (!(error instanceof ServiceError && error.isRefusal)) return false;
-  const { status, code } = error;
-  return status < 500 && status !== 401 && status !== 429 && code !== 'QUOTA_RATE_LIMITED';
+  const verdict = verdictOf(error);
+  return verdict === 'final' || (verdict === 'temporary' && (error as ServiceError).status === 200);
 }
 
 /** The service's vocabulary, combined with changes that are still being sent. */

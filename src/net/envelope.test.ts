@@ -29,6 +29,7 @@ test.each<[status: number, body: string, read: Outcome, change?: Outcome]>([
   [200, '{"error":{"message":"不行"}}', ['不行', 200, '']],
   [200, '{"message":"不行","code":"X","user":null}', ['不行', 200, '']],
   [200, '{"message":"好","user":{}}', { message: '好', user: {} }],
+  [201, '{"message":"好"}', { message: '好' }],
   [400, '{"message":"不行"}', ['不行', 400, '']],
   [400, '{"ok":false,"error":"不行"}', ['不行', 400, '']],
   [500, '{"ok":true,"data":{"a":1}}', ['HTTP 500', 500]],

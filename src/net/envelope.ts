@@ -20,7 +20,7 @@ export function dataOf<Data extends object>(status: number, body: string, isChan
   const reply = parsed(body);
   if (isObject(reply)) {
     const { ok, error, ...rest } = (Array.isArray(reply) ? { data: reply } : reply) as ApiEnvelope<Data>;
-    if (!isSuccess || !(ok ?? !(error || isMessageAlone(rest)))) throw refusalIn(reply, status);
+    if (!isSuccess || !(ok ?? !(error || (status === 200 && isMessageAlone(rest))))) throw refusalIn(reply, status);
     const data = 'data' in rest ? rest.data : Object.keys(rest).length > 0 && rest;
     if (isObject(data)) return data as Data;
   }
