@@ -207,6 +207,24 @@ test('a tap just after a ticked todo has left the list does not hit the one that
   }
 });
 
+test('who taps “delete” again and again while the service is slow deletes one todo, not the ones beneath the sheet', async ({
+  page, person, site,
+}) => {
+  person.has({ title: '周一例会', todos: Array.from({ length: 20 }, (_, index) => ({ title: `第${index}件`, owner: '我', due: day(9) })) });
+  await person.open();
+  await go(page, 'todohub');
+  await page.getByRole('button', { name: '以后 20' }).tap();
+  await page.getByRole('button', { name: '第0件', exact: true }).tap();
+  const { x, y } = (await page.getByRole('button', { name: '删除' }).boundingBox())!;
+  site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', delayMs: 700 });
+  for (let taps = 0; taps < 6; taps++) {
+    await page.touchscreen.tap(x + 30, y + 20);
+    await page.waitForTimeout(500);
+  }
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(page.getByRole('button', { name: '以后 19' })).toBeVisible();
+});
+
 test('a tap on a todo just after a draft above it has left the list does not hit the next one', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会', todos: Array.from({ length: 7 }, (_, index) => ({ title: `第${index}件`, owner: '我', due: day(0) })) });
   const account = site.service.store.account(person.phone);

@@ -12,6 +12,8 @@ import { LAYER, openOverlay } from './overlay';
 import { installSheet, openSheet } from './sheet';
 import { toast } from './toast';
 
+installDoubleTap();
+
 const opener = () => $('#opener')!;
 
 beforeEach(() => {
@@ -136,7 +138,6 @@ test('a dialog opened from a sheet outlives it and gives the focus back to the p
 });
 
 test('a dialog opened by the first tap of a double tap ignores the second one', () => {
-  installDoubleTap();
   const now = performance.now();
   const answers: string[] = [];
   const other = document.body.appendChild(document.createElement('button'));
@@ -150,6 +151,37 @@ test('a dialog opened by the first tap of a double tap ignores the second one', 
   expect(answers).toEqual([]);
   tapAt(now + 600, ok());
   expect(answers).toEqual(['pressed', 'ok']);
+});
+
+test('a finger that goes on tapping when an overlay has closed by itself hits new messages, but nothing beneath until it pauses', async () => {
+  const hits: string[] = [];
+  const add = (name: string, place: HTMLElement) => {
+    const button = place.appendChild(document.createElement('button'));
+    button.addEventListener('click', () => hits.push(name));
+    return button;
+  };
+  const beneath = add('beneath', openWithButtons(LAYER.page).element);
+  const now = performance.now();
+  const tap = (ms: number, target: HTMLElement) => tapAt(now + ms, target, 150);
+
+  const slow = openWithButtons(LAYER.page, 'send');
+  tap(0, $('button', slow.element)!);
+  // The test itself may run within an event.
+  await new Promise((resolve) => setTimeout(resolve));
+  slow.close();
+  tap(500, beneath);
+  tap(1000, beneath);
+  expect(hits).toEqual([]);
+  tap(1500, add('message', document.body));
+  expect(hits).toEqual(['message']);
+
+  // A tap closes this one.
+  const { element, close } = openWithButtons(LAYER.page, 'back');
+  const back = $('button', element)!;
+  back.addEventListener('click', close);
+  tap(3000, back);
+  tap(3500, beneath);
+  expect(hits).toEqual(['message', 'beneath']);
 });
 
 test('a tap right after an overlay has opened by itself doesn’t close it', () => {

@@ -5,7 +5,7 @@ import { catchBack } from '../places/back-stack';
 import { $, $$ } from '../dom';
 import { on } from '../events';
 import { here, recordingHere } from '../places/place';
-import { noteChange } from './double-tap';
+import { noteChange, noteUncovered } from './double-tap';
 import { focusHeading, isVisible } from './focus';
 import { isForInputMethod } from './input-method';
 
@@ -51,6 +51,8 @@ interface OpenOverlay {
   layer: number;
   /** The element that gets the focus when the overlay closes. */
   cameFrom: Element | null;
+  /** The view that was shown when the overlay opened. */
+  view: Element | null;
 }
 
 declare global {
@@ -101,7 +103,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   element.ariaLabel = label;
   element.tabIndex = -1;
 
-  const own: OpenOverlay = { element, layer, cameFrom: document.activeElement };
+  const own: OpenOverlay = { element, layer, cameFrom: document.activeElement, view: $('.phone-view.active') };
   const close = () => {
     if (signal.aborted) return;
     scope.abort();
@@ -162,6 +164,7 @@ function leave(own: OpenOverlay): void {
   // Overlays opened from this one return the focus to this one's opener.
   for (const other of stack) if (element.contains(other.cameFrom)) other.cameFrom = cameFrom;
   uncoverTop();
+  if (wasTop) noteUncovered(stack.at(-1)?.element ?? own.view);
   element.inert = true;
   element.dataset.kxOverlay = 'closing';
   // No clicks while it fades out.
