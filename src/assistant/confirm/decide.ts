@@ -60,8 +60,8 @@ function reportOutcome(recordId: string, { id, before, now }: Outcome): void {
 
 function refreshDrafts(recordId: string): void {
   emit('drafts-changed');
-  // The detail of the recording lists its drafts.
-  void recordings.refresh(recordId);
+  // The detail of the recording lists its drafts. Those of the general chat have none.
+  if (recordId) void recordings.refresh(recordId);
 }
 
 /**
