@@ -208,10 +208,12 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await settle(page);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'agent');
   },
-  'when a notification starts the app, its recording opens, though it is far down the list': async (page) => {
+  'when a notification starts the app, its recording opens, though it is far down the list; so does that of a later one': async (page) => {
     await page.addInitScript((id) => (window.__recOpenPending = id), FAR);
     await page.goto('/odalen/app/?cold');
     await isShown(page, '例会105');
+    await page.evaluate(() => (window.__recOpenPending = 'a'));
+    await isShown(page, '甲会', ['例会105']);
   },
   'a dialog stays open when the recording of the view beneath it arrives': async (page, { hold }) => {
     const answer = hold('b');

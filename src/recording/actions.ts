@@ -67,7 +67,8 @@ export function installActions(): void {
   window.__recActionPending = [];
   pendingActions.forEach(actFromNotification);
 
-  const record = window.__recOpenPending;
-  window.__recOpenPending = null;
-  if (record) void openRecord(record);
+  const open = (record?: string | null) => void (record && openRecord(record));
+  open(window.__recOpenPending);
+  // Notifications are also tapped while the page runs, and no event tells of it.
+  Reflect.defineProperty(window, '__recOpenPending', { set: open });
 }

@@ -310,7 +310,7 @@ declare global {
     __recActionHandler(action: string): void;
     /** Actions from the time before the page was ready. */
     __recActionPending?: string[];
-    /** The record id of a notification that was tapped before the page was ready. */
+    /** The shell sets it to the record id of a notification that was tapped. A running page opens the recording at once. */
     __recOpenPending?: string | null;
 
     // The shell sets these.
