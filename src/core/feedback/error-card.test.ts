@@ -37,7 +37,8 @@ test.each([
   for (const leave of [closeTopOverlay, () => card().parentElement!.click()]) {
     const onClose = vi.fn();
     showError('stale', { dismissible, onClose });
-    leave();
+    // Else the back key would go on to the page beneath.
+    expect(leave()).not.toBe(false);
     expect(onClose).toHaveBeenCalledTimes(closings);
     if (!closings) press('关闭');
     expect(onClose).toHaveBeenCalledTimes(1);

@@ -44,8 +44,6 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () =
   const text = ERROR_TEXTS[kind] ?? ERROR_TEXTS.unknown;
   const label = options.primaryLabel ?? text.primary;
   const preserved = options.preserved === false ? '' : (options.preserved ?? text.preserved);
-  // The back key presses the control with this action.
-  const backAction = options.dismissible === false ? nothing : 'close';
   const onlyCloses = label === '关闭' || label === '知道了';
 
   dropShown?.();
@@ -62,6 +60,8 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () =
     },
   });
   element.id = 'kxRecErr';
+  // The back key would press the card's button else, or change the page beneath the card.
+  if (options.dismissible === false) Object.assign(element, { __kxClose: () => undefined });
   const drop = () => {
     answer = undefined;
     close();
@@ -80,7 +80,7 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () =
       <div class="kx-cfm-btns">
         ${options.secondary === false || onlyCloses
           ? nothing
-          : html`<button type="button" class="button" data-act=${backAction} @click=${close}>关闭</button>`}
+          : html`<button type="button" class="button" data-act="close" @click=${close}>关闭</button>`}
         <button type="button" class="button primary" data-act="primary" @click=${primary}>${label}</button>
       </div>
     </div>`,
