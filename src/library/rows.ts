@@ -95,7 +95,7 @@ export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => voi
           ${[primary, secondary].map((button) => {
             if (!button) return nothing;
             const isMain = needs && button === primary && button.action === 'export-local';
-            return taskButton(button, title, isMain, () => act(row, button.action));
+            return taskButton(button, made ? `${title} ${made.when}` : title, isMain, () => act(row, button.action));
           })}
         </div>`
       : nothing}

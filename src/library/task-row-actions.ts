@@ -1,4 +1,4 @@
-import { App, fmtDur, fmtWhen, kxConfirmDialog, toast } from '../core';
+import { App, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
 import { claimNative, discardNative, pending, uploadQueue, type QueuedUploadSummary } from '../pipeline';
 import { recoverByHand } from '../recording';
@@ -23,7 +23,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
     case 'upload':
       if (action === 'retry') return uploadQueue.sendNow(row.item.id);
       if (action === 'export-local') return exportQueued(row.item);
-      return action === 'delete' ? deleteFromDevice(row.item) : leaveQueue(row.item);
+      return action === 'delete' ? deleteFromDevice(row.item, row.made) : leaveQueue(row.item);
     case 'recover':
       if (action === 'delete') return void ((await confirmedDeletion()) && (await discard(row.session.id)));
       return action === 'recover' ? recover(row.session, row.title) : exportNative(row.session);
@@ -68,8 +68,8 @@ async function discard(nativeId: string): Promise<boolean> {
   return isGone;
 }
 
-async function deleteFromDevice({ id, type, nativeId, createdAt, durationSec }: QueuedUploadSummary): Promise<void> {
-  if (!(await confirmedDeletion(`${fmtWhen(createdAt)} · ${fmtDur(durationSec)}\n`))) return;
+async function deleteFromDevice({ id, type, nativeId }: QueuedUploadSummary, made: TaskRow['made']): Promise<void> {
+  if (!(await confirmedDeletion(`${[made?.when, made?.length].filter(Boolean).join(' · ')}\n`))) return;
   // The queue keeps its entry as long as the shell has the audio.
   if (type !== 'native' || !nativeId || (await discard(nativeId))) await uploadQueue.delete(id);
 }

@@ -2,6 +2,7 @@ import { clipped, fmtDur, fmtTime, fmtWhen, type IconName } from '../core';
 import type { ImportTaskView } from '../imports';
 import { BY_SHELL, isSafe, reasonAgainstUpload, soundAddress, whereIs, type PendingRow, type QueuedUploadSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
+import { factsOf } from './record-facts';
 
 // Rows for local work: recordings and imports on this device without a finished record.
 
@@ -109,7 +110,7 @@ export function uploadRow(item: QueuedUploadSummary, online: boolean): TaskRow {
     needs: failed || isAtRisk,
     icon: failed || isAtRisk ? 'warning' : 'upload',
     title: title || '本机录音',
-    made: { when: fmtWhen(createdAt), length: durationSec ? fmtDur(durationSec) : '' },
+    made: factsOf({ id: '', created_at: createdAt, duration_sec: durationSec }),
     sub: failed ? `${shortReason(lastError) || '上传失败'} · ${place}` : isLate ? `还在上传 · ${place}` : waiting,
     ...(failed ? whenFailed : whenWaiting),
   };

@@ -44,7 +44,9 @@ export async function readDevice(): Promise<void> {
     recoverableRecordings(),
   ]);
   if (!isNewest()) return;
-  unsent = summary.items;
+  // One that was interrupted is queued days later: the shell knows when it was made.
+  const startOf = new Map(recoverable.map(({ id, startedAt }) => [id, startedAt]));
+  unsent = summary.items.map((item) => ({ ...item, createdAt: startOf.get(item.nativeId) || item.createdAt }));
   queued = waiting;
   sessions = recoverable;
 }
