@@ -392,7 +392,9 @@ test('two open tabs renew an expired session together', async ({ page, person, s
   await expect(other.getByText('还没有录音')).toBeVisible();
   site.service.store.expireAccess(person.phone);
   const read = (tab: Page) => tab.evaluate(async () => (await fetch('/api/v1/kestrix/records')).status);
+  const asked = site.service.log.length;
   expect(await Promise.all([read(page), read(other)])).toEqual([200, 200]);
+  expect(site.service.log.slice(asked).filter(({ path }) => path === 'auth/refresh')).toHaveLength(1);
 });
 
 test('another phone number can be bound', async ({ page, person, site }) => {

@@ -27,7 +27,7 @@ interface Session {
   access: string;
   accessUntil: number;
   refresh: string;
-  /** The last pair of tokens. Its access token stays valid for a minute, for requests that are already under way. */
+  /** The last pair of tokens. It stays valid for a minute: requests may be under way, and the reply with the new pair may be lost. */
   previous?: { access: string; refresh: string; until: number };
 }
 
@@ -97,17 +97,21 @@ export class Store {
     return this.replyFor(session);
   }
 
-  /** A refresh token that is used twice may have been stolen: all sessions of its user end. */
+  /**
+   * A refresh token that comes again within a minute gets the same session, because the first reply may be lost. Later, it
+   * counts as stolen: all sessions of its user end.
+   */
   refresh(token: string) {
-    const session = this.data.sessions.find(({ refresh }) => refresh === token);
-    if (session) {
+    const session = this.data.sessions.find(({ refresh, previous }) => refresh === token || previous?.refresh === token);
+    if (!session) return undefined;
+    if (session.refresh === token) {
       session.previous = { access: session.access, refresh: session.refresh, until: Date.now() + GRACE_MS };
       Object.assign(session, this.newPair());
-      return this.replyFor(session);
+    } else if (session.previous!.until <= Date.now()) {
+      this.endSessions(session.userId);
+      return undefined;
     }
-    const replayed = this.data.sessions.find(({ previous }) => previous?.refresh === token);
-    if (replayed) this.endSessions(replayed.userId);
-    return undefined;
+    return this.replyFor(session);
   }
 
   accountOf(access: string): Account | undefined {
@@ -118,10 +122,13 @@ export class Store {
     return session && this.data.accounts[session.userId];
   }
 
-  /** Expires the user's access tokens, but not the refresh tokens. */
+  /** Expires the user's access tokens and used refresh tokens, as an hour would, but not the current refresh tokens. */
   expireAccess(phone: string): void {
     const { id } = this.account(phone).user;
-    for (const session of this.data.sessions) if (session.userId === id) session.accessUntil = 0;
+    for (const session of this.data.sessions.filter(({ userId }) => userId === id)) {
+      session.accessUntil = 0;
+      if (session.previous) session.previous.until = 0;
+    }
   }
 
   endSessions(userId: string): void {
