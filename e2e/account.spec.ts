@@ -397,6 +397,26 @@ test('two open tabs renew an expired session together', async ({ page, person, s
   expect(site.service.log.slice(asked).filter(({ path }) => path === 'auth/refresh')).toHaveLength(1);
 });
 
+test('a lost reply to a renewal ends no session, even if the old token seems valid because the phone\'s clock is behind', async ({
+  page, person, site,
+}) => {
+  await page.clock.install();
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  const access = () => page.evaluate(() => localStorage.getItem('kestro_access'));
+  const read = () => page.evaluate(async () => (await fetch('/api/v1/kestrix/records')).status);
+  const old = await access();
+  site.service.store.expireAccess(person.phone);
+  // Not only once: other requests of the page, or the browser itself, may try again at once.
+  site.service.faults.add({ path: 'auth/refresh', drop: 'reply' });
+  await read();
+  site.service.faults.clear();
+  await page.clock.runFor(10_000);
+  await expect.poll(access).not.toBe(old);
+  site.service.store.expireAccess(person.phone);
+  expect(await read()).toBe(200);
+});
+
 test('another phone number can be bound', async ({ page, person, site }) => {
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go="me"]').tap();

@@ -39,7 +39,7 @@ export function refreshAccess(): Promise<void> {
       allowReload();
       inFlightRefresh = null;
     });
-    inFlightRefresh.catch(repeatSoon);
+    inFlightRefresh.catch(() => repeatSoon(seen));
   }
   return inFlightRefresh;
 }
@@ -47,10 +47,16 @@ export function refreshAccess(): Promise<void> {
 const AGAIN_MS = 10_000;
 let again: ReturnType<typeof setTimeout> | undefined;
 
-/** Repeats a failed renewal: its reply may be lost, and the service accepts the used token only for another minute. */
-function repeatSoon(): void {
+/**
+ * Repeats a failed renewal: its reply may be lost, and the service accepts the used token only for another minute. The old
+ * access token may still seem valid, because this device's clock is behind.
+ */
+function repeatSoon(used: string | null): void {
   clearTimeout(again);
-  again = setTimeout(() => void ensureFreshToken().catch(() => undefined), AGAIN_MS);
+  again = setTimeout(() => {
+    // Another tab may have renewed the session, and the user may have signed out.
+    if (used && loadTokens().refresh === used) refreshAccess().catch(() => undefined);
+  }, AGAIN_MS);
 }
 
 /** Delay until another tab sees a change of localStorage. */
