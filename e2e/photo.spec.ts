@@ -43,7 +43,7 @@ test('a photo without text says so; a long line can be read whole, its failed tr
   const hidden = await page.getByLabel('编辑第1行原文').evaluate((field) => field.scrollHeight - field.clientHeight);
   expect(hidden, 'height of the text beyond its field').toBe(0);
   await page.getByRole('button', { name: '重新翻译' }).tap();
-  await expect(page.getByText(`[en] ${src}`)).toBeVisible();
+  await expect(page.locator('#od-photo').getByText(`[en] ${src}`)).toBeVisible();
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '保存图片' }).tap();
   expect((await download).suggestedFilename()).toMatch(/^odalen-photo-\d+\.jpg$/);
@@ -53,7 +53,8 @@ test('a translated picture is listed as soon as the camera screen is closed', as
   await person.open();
   await openCamera(page);
   await page.getByRole('button', { name: '拍照', exact: true }).tap();
-  await expect(page.getByText('[en] 本地服务的示例文字')).toBeVisible();
+  // The list beneath may have it already.
+  await expect(page.locator('#od-photo').getByText('[en] 本地服务的示例文字')).toBeVisible();
   await page.getByRole('button', { name: '返回' }).tap();
   await expect(page.locator('#od-home-recent')).toContainText('📷 [en] 本地服务的示例文字');
 });
