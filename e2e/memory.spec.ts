@@ -3,7 +3,7 @@ import { learnedOf, mergePeople } from '../local/service/recollection';
 import type { Recording } from '../src/core/records/recording';
 import { refusal } from './refusal';
 import { expect, test } from './site';
-import { answerTo, gate, settle, watchRequests } from './timing';
+import { answerTo, frames, gate, settle, watchRequests } from './timing';
 
 const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
 
@@ -520,6 +520,8 @@ test('returning from a recording leads back to the follow-up that was read last'
   const card = page.locator('.init').filter({ has: page.getByRole('heading', { name: '决定 40 ' }) });
   for (let place = 0; place < 40; place += 2) await page.locator('.init').nth(place).scrollIntoViewIfNeeded();
   await card.scrollIntoViewIfNeeded();
+  // The browser lays out the rows there in the next frame. Before that, the page can't tell which is at the top.
+  await frames(page, 2);
   const scrolled = () => page.locator('.phone-screen-content').evaluate((scroller) => scroller.scrollTop);
   const before = await scrolled();
   await page.evaluate(() => window.__kxNavigateTo('summary'));
