@@ -38,14 +38,12 @@ async function staysWaiting(page: Page): Promise<void> {
   expect(await isWaiting(page)).toBe(true);
 }
 const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
-/** Looks for a new build, as the app does every hour. */
-const look = (page: Page) =>
-  page.evaluate(async () =>
-    (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(
-      () => true,
-      () => false,
-    ),
-  );
+/** Looks for a new build until it is found: the first look may join one of the page's, which has read the old worker. */
+const find = (page: Page) => page.evaluate(async () => {
+  const registration = (await navigator.serviceWorker.getRegistration('/odalen/'))!;
+  do await registration.update();
+  while (!registration.installing && !registration.waiting);
+});
 
 test('an open page installs a new build by itself, even after a time offline, but not while a field contains text', async ({
   page, person, host, nextBuild, context,
@@ -57,7 +55,7 @@ test('an open page installs a new build by itself, even after a time offline, bu
   host.folder = nextBuild;
   host.down = true;
   await context.setOffline(true);
-  await look(page);
+  // The page looks for a new build, which fails.
   await page.reload();
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
   const field = page.getByLabel('搜索录音');
@@ -81,11 +79,9 @@ test('a recording, a chat and an open file dialog delay a new build in their own
   await person.open();
   await installed(page);
   const old = await buildOf(page);
-  await look(page);
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   await installed(other);
-  await look(other);
   const chat = await context.newPage();
   await chat.goto('/odalen/app/');
   await chat.evaluate(() => window.__kxNavigateTo('chat'));
@@ -102,7 +98,7 @@ test('a recording, a chat and an open file dialog delay a new build in their own
   await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
   host.folder = nextBuild;
-  await look(other);
+  await find(other);
   await expect.poll(() => buildOf(other).catch(() => old), { timeout: 60_000 }).not.toBe(old);
   // The new worker controls this tab too, but the tab still runs the old build.
   expect(await buildOf(page)).toBe(old);
@@ -133,7 +129,7 @@ test('a new build waits while a recording is played, also on the list, and comes
   };
   await play('播放');
   host.folder = nextBuild;
-  await look(page);
+  await find(page);
   await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
   await play('暂停');
@@ -155,7 +151,7 @@ test('if sending a mail fails after the user has left its view, the message is s
   await expect.poll(() => endCall.length).toBe(1);
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   host.folder = nextBuild;
-  await look(page);
+  await find(page);
   await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
   /** The messages that are shown until the last one leaves. */
@@ -219,14 +215,10 @@ test('after an update of the worker alone has failed, the app still opens offlin
   await installed(page);
   await expect(page.getByText('周会')).toBeVisible();
   host.folder = siteOf(info.outputPath('worker'), { 'odalen/sw.js': `${built('odalen/sw.js')}// changed` });
-  await page.evaluate(async () => {
-    const registration = (await navigator.serviceWorker.getRegistration('/odalen/'))!;
-    const failed = new Promise((resolve) => registration.addEventListener('updatefound', () => {
-      const worker = registration.installing!;
-      worker.addEventListener('statechange', () => worker.state === 'redundant' && resolve(undefined));
-    }));
-    await registration.update();
-    await failed;
+  await find(page);
+  await page.waitForFunction(async () => {
+    const { installing, waiting } = (await navigator.serviceWorker.getRegistration('/odalen/'))!;
+    return !installing && !waiting;
   });
   host.down = true;
   await context.setOffline(true);
