@@ -37,6 +37,8 @@ test('the edited text of a draft survives other decisions and reloads, and is se
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
   // The draft's own page, opened from the todos, shows the edited text too.
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  // The mails that were sent leave the list when it has been read again.
+  await expect(page.locator('[data-apr]')).toHaveCount(1);
   await page.locator('[data-apr]').tap();
   await expect(page.locator('#od-apr-body')).toHaveText('合同：改过');
   await page.getByRole('button', { name: '不再需要' }).tap();
