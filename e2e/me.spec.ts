@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
 import { control, record } from './recorder';
 import { expect, test } from './site';
-import { gate, settle } from './timing';
+import { gate, settle, watchRequests } from './timing';
 
 const toast = (page: Page) => page.locator('#kx-toast');
 
@@ -107,8 +107,11 @@ test('an account that can\'t be deleted shows the reason and keeps its recording
 
 test('an account whose deletion was answered too late is gone at the second try, with its data on the device', async ({ page, person, site }) => {
   person.has({ title: '删掉的录音' });
+  const answered = watchRequests(page);
   await person.open();
   await openMe(page, 'edit');
+  // A read that the service refuses after the deletion would end the session.
+  await answered();
   const ask = async () => {
     await page.locator('[data-zed="del"]').tap();
     await page.locator('.kx-cfm-ok').tap();
