@@ -75,28 +75,26 @@ test('captions join English sentences with a space, and Chinese ones without', a
   await stop(page);
 });
 
-test('a sentence that interpretation hears in other words comes into the captions only if they may lack it', async ({ page, person }) => {
+test('after a pause, captions lose no sentence of interpretation, and repeat none while their recogniser answers', async ({ page, person }) => {
   speech.tones = true;
   await page.clock.install();
   await person.open();
   const text = () => page.evaluate(() => window.kxStreamASR.text());
   const interpret = (said: string) =>
     page.evaluate((words) => void window.kxStreamASR.acceptSourceFallback(words, words.endsWith('。')), said);
-  for (const [before, recognised, after, all] of [
-    [['预算现在定'], '预算先定。', '预算现在定。', '预算先定。好'],
-    // Interpretation takes two sentences for one.
-    [['下周'], '下周一。', '下周一，上午九点。', '下周一。下周一，上午九点。好'],
-    // It is a sentence ahead.
-    [['后天签约。', '散会'], '后天签字。', '散会。', '后天签字。散会。好'],
-  ] as const) {
+  for (const [answers, all] of [[true, '下周一。散会。'], [false, '下周一。下周一，上午九点。散会。']] as const) {
     await start(page);
     await expect.poll(openSockets).toBe(1);
-    for (const said of before) await interpret(said);
-    speech.say({ type: 'result', text: recognised, final: true });
-    await expect.poll(text).toBe(recognised);
-    await interpret(after);
+    await interpret('下周一上午九点');
+    speech.say({ type: 'result', text: '下周一。', final: true });
+    await expect.poll(text).toBe('下周一。');
+    await interpret('下周一，上午九点。');
     await page.clock.runFor(5000);
-    await interpret('好');
+    await interpret('散');
+    expect(await text()).toBe('下周一。散');
+    if (answers) speech.say({ type: 'result', text: '散会。', final: true });
+    if (answers) await expect.poll(text).toBe('下周一。散会。');
+    await interpret('散会。');
     expect(await text()).toBe(all);
     const stopped = stop(page);
     await page.clock.runFor(3000);

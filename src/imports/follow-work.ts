@@ -9,7 +9,8 @@ import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
 
 /** Applies the service's answer to an upload or a retry. */
 export function followWork(task: ImportTask, record: Recording): void {
-  changeTask(task, { recId: record.id, err: '' });
+  // From here on, a retry needs no file.
+  changeTask(task, { recId: record.id, err: '', retryable: true });
   const state = stateOf(record);
   const unfinished = state !== 'done' || !hasRequestedResult(task, record);
   if (state === 'tr_failed') changeTask(task, { state: 'transcribe_failed', err: ERRORS.transcript });

@@ -11,7 +11,7 @@ import { addStaged } from './preflight';
 import { publishMore } from './published';
 import { cancelAllOfDeleted, mirrorShell } from './shell-importer';
 import { dropFilesOfDeleted, isElsewhere, takeLeftBehind } from './stored-files';
-import { isChinese, type ImportTask } from './task';
+import type { ImportTask } from './task';
 import { addTask, changeTask, importTasks, removeTask } from './task-list';
 
 /** Continues the imports of ended pages, and starts all regular checks. */
@@ -35,6 +35,8 @@ export async function startImports(): Promise<void> {
     adoptListedRecords();
     sendAfterPause();
   });
+  // The first list may have come before.
+  adoptListedRecords();
   setInterval(sendDue, SEND_DUE_MS);
 }
 
@@ -71,7 +73,9 @@ async function resumeUploads(): Promise<void> {
   await adoptLeftBehind();
   for (const task of importTasks().filter((one) => isUnsent(one) && !isChosenHere(one))) {
     if (await isElsewhere(task.tid)) removeTask(task);
-    else if (task.retryable) await resumeUpload(task);
+    else if (task.state !== 'upload_failed') await resumeUpload(task);
+    // It waits for its retry, which needs the file. If it has a record, the list will tell.
+    else if (!(await fileOf(task))) changeTask(task, { retryable: false, nextRetryAt: 0 });
   }
   await sendQueued();
 }
@@ -91,17 +95,10 @@ function adoptListedRecords(): void {
 const RESTING: ImportTask['state'][] = ['queued', 'waiting_network', 'upload_failed'];
 
 async function resumeUpload(task: ImportTask): Promise<void> {
-  if (await fileOf(task)) {
-    // A failed upload waits for its retry.
-    if (task.state !== 'upload_failed') changeTask(task, { state: 'queued', pct: 0 });
-    return;
-  }
+  if (await fileOf(task)) return changeTask(task, { state: 'queued', pct: 0 });
   // The file is gone. Another page may have uploaded it while this tab was closed.
   await firstAnswers;
   const record = listedUnder(task.clientRef);
   if (record) followWork(task, record);
-  else {
-    const err = isChinese(task.err) ? task.err : '刷新前上传失败';
-    changeTask(task, { state: 'upload_failed', err, retryable: false, nextRetryAt: 0 });
-  }
+  else changeTask(task, { state: 'upload_failed', err: '刷新前上传失败', retryable: false });
 }

@@ -15,7 +15,7 @@ export function lastingOf(metadata?: RecordMetadata): RecordMetadata {
 }
 
 /** Fields that list items may lack. Some services send them empty then. Other empty fields, such as `tags`, are the user's changes. */
-const LEFT_OUT = ['transcript', 'segments', 'summary', 'todos', 'language'] as const;
+const LEFT_OUT = ['transcript', 'segments', 'todos', 'language'] as const;
 
 /** Merges a list item into the known recording, which keeps what the item leaves out. */
 export function withListItem(held: Recording | undefined, item: Recording): Recording {

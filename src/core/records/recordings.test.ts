@@ -24,7 +24,7 @@ test('changing or hiding a recording affects the list and the open recording ali
 
 test.each<[string, Partial<Recording>]>([
   ['lack', {}],
-  ['are empty', { transcript: '', segments: [], summary: '', todos: [] }],
+  ['are empty', { transcript: '', segments: [], todos: [] }],
 ])('a list updates a completely read recording without removing texts that its items %s', (_, texts) => {
   const whole: Recording = { id: 'a', transcript: '全文', segments: [{ text: '全文' }], summary: '纪要', todos: [{ title: '订票' }] };
   recordings.put({ ...whole, title: '旧', tags: ['旧'], metadata: { marks: [3], pinned: true } });

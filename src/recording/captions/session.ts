@@ -37,10 +37,6 @@ export class CaptionSession {
   private lastResultAt = performance.now();
   /** Sentences that another stream has offered since the recogniser's last final text, which may never come to them. */
   private offered = '';
-  /** The number of letters in the other stream's unfinished sentence. */
-  private guessed = 0;
-  /** How many of them the recogniser's last final text has already. A sentence that has grown since may say more. */
-  private known = 0;
 
   constructor(private readonly state: CaptionState) {
     this.signal.addEventListener('abort', () => this.capture.abort(), { once: true });
@@ -86,16 +82,13 @@ export class CaptionSession {
   accept(text: string, final: boolean): boolean {
     if (this.capture.signal.aborted || !text) return false;
     const isSilent = performance.now() - this.lastResultAt > RECENT_MS;
-    const letters = lettersOf(text);
-    const repeated = letters.length <= this.known || (final && lettersOf(this.state.finalText).endsWith(letters));
+    const repeated = final && lettersOf(this.state.finalText).endsWith(lettersOf(text));
     const all = odJoinSeg(this.offered, repeated ? '' : text);
-    this.guessed = letters.length;
-    if (final) {
-      this.offered = isSilent ? '' : all;
-      this.guessed = this.known = 0;
-    }
+    if (final) this.offered = isSilent ? '' : all;
     if (!isSilent) return false;
-    this.take(all, final);
+    // After a pause, the recogniser is silent too, and what was offered may be its last sentence in other words. If it is still
+    // silent at the end of the next sentence, it isn't there.
+    this.take(final ? all : text, final);
     if (final && all) this.speech?.forget();
     return true;
   }
@@ -115,21 +108,13 @@ export class CaptionSession {
     this.speech = new SpeechSocket({ sampleRate }, {
       onSource: (text, final) => {
         this.lastResultAt = performance.now();
-        if (final) this.forgetOffered();
+        if (final) this.offered = '';
         this.take(text, final);
       },
       onComplaint: (message) => this.failed('rt_ws_err', message.slice(0, 120)),
       onError: () => this.failed('rt_ws_error', 'ws'),
       onLost: (lost) => this.lost(lost),
     }, this.signal);
-  }
-
-  /** The recogniser's final text contains what was offered. */
-  private forgetOffered(): void {
-    // After a finished sentence, the unfinished one is the next, which the recogniser may still owe.
-    this.known = this.offered ? 0 : this.guessed;
-    this.guessed = 0;
-    this.offered = '';
   }
 
   private send(frame: Pcm): void {
