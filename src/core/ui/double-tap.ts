@@ -8,7 +8,9 @@ const NEAR_PX = 24;
 
 let last = { x: 0, y: 0, at: -Infinity };
 let hasChanged = false;
-/** What lay beneath an overlay that has closed by itself. What has appeared since can be tapped at once. */
+/** The last tap has repeated the one before, though nothing had changed: the user is impatient. */
+let isRepeated = false;
+/** What lay beneath an overlay that an impatient user has seen closing. What has appeared since can be tapped at once. */
 let uncovered: Element | null = null;
 
 /** Call it when the screen has changed, so that another control may be under the finger. */
@@ -18,14 +20,18 @@ export function noteChange(): void {
 
 /** Call it when an overlay has closed. */
 export function noteUncovered(beneath: Element | null): void {
-  // Taps and the back key close overlays during their event; replies and timers come without one.
-  if (!window.event) uncovered = beneath;
+  // After a single tap, the next one is meant for what is there now: a key that is held to talk, or the next entry of a list.
+  if (isRepeated) uncovered = beneath;
+}
+
+/** True for a tap at the place of the last one, less than `ms` later. */
+function follows({ clientX, clientY, timeStamp }: MouseEvent, ms: number): boolean {
+  return timeStamp - last.at < ms && Math.hypot(clientX - last.x, clientY - last.y) < NEAR_PX;
 }
 
 /** True for a tap that was meant for what was there before the change. */
-function isLate({ clientX, clientY, timeStamp, target }: MouseEvent): boolean {
-  const pause = uncovered?.contains(target as Node) ? PAUSE_MS : hasChanged ? DOUBLE_TAP_MS : 0;
-  return timeStamp - last.at < pause && Math.hypot(clientX - last.x, clientY - last.y) < NEAR_PX;
+function isLate(event: MouseEvent): boolean {
+  return follows(event, uncovered?.contains(event.target as Node) ? PAUSE_MS : hasChanged ? DOUBLE_TAP_MS : 0);
 }
 
 export function installDoubleTap(): void {
@@ -39,6 +45,7 @@ export function installDoubleTap(): void {
     // `detail` is 0 for clicks by keyboard, screen reader or script.
     if (event.detail === 0) return;
     isIgnored ||= isLate(event);
+    isRepeated = !hasChanged && follows(event, PAUSE_MS);
     last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
     hasChanged = isIgnored;
     if (!isIgnored) {

@@ -153,7 +153,7 @@ test('a dialog opened by the first tap of a double tap ignores the second one', 
   expect(answers).toEqual(['pressed', 'ok']);
 });
 
-test('a finger that goes on tapping when an overlay has closed by itself hits new messages, but nothing beneath until it pauses', async () => {
+test('a finger that goes on tapping after an overlay has closed hits new messages, but nothing beneath until it pauses', () => {
   const hits: string[] = [];
   const add = (name: string, place: HTMLElement) => {
     const button = place.appendChild(document.createElement('button'));
@@ -165,9 +165,8 @@ test('a finger that goes on tapping when an overlay has closed by itself hits ne
   const tap = (ms: number, target: HTMLElement) => tapAt(now + ms, target, 150);
 
   const slow = openWithButtons(LAYER.page, 'send');
+  tap(-400, $('button', slow.element)!);
   tap(0, $('button', slow.element)!);
-  // The test itself may run within an event.
-  await new Promise((resolve) => setTimeout(resolve));
   slow.close();
   tap(500, beneath);
   tap(1000, beneath);
@@ -175,12 +174,10 @@ test('a finger that goes on tapping when an overlay has closed by itself hits ne
   tap(1500, add('message', document.body));
   expect(hits).toEqual(['message']);
 
-  // A tap closes this one.
-  const { element, close } = openWithButtons(LAYER.page, 'back');
-  const back = $('button', element)!;
-  back.addEventListener('click', close);
-  tap(3000, back);
-  tap(3500, beneath);
+  const quick = openWithButtons(LAYER.page, 'save');
+  tap(3000, $('button', quick.element)!);
+  quick.close();
+  tap(3600, beneath);
   expect(hits).toEqual(['message', 'beneath']);
 });
 
