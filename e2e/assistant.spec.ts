@@ -207,7 +207,8 @@ test('a tap just after a ticked todo has left the list does not hit the one that
   }
 });
 
-test('who taps “delete” again and again while the service is slow deletes one todo, not the ones beneath the sheet', async ({
+// The reply comes before the second tap, or after it.
+for (const delayMs of [350, 700]) test(`who taps “delete” again and again deletes one todo, if the service takes ${delayMs} ms`, async ({
   page, person, site,
 }) => {
   person.has({ title: '周一例会', todos: Array.from({ length: 20 }, (_, index) => ({ title: `第${index}件`, owner: '我', due: day(9) })) });
@@ -216,7 +217,7 @@ test('who taps “delete” again and again while the service is slow deletes on
   await page.getByRole('button', { name: '以后 20' }).tap();
   await page.getByRole('button', { name: '第0件', exact: true }).tap();
   const { x, y } = (await page.getByRole('button', { name: '删除' }).boundingBox())!;
-  site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', delayMs: 700 });
+  site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', delayMs });
   for (let taps = 0; taps < 6; taps++) {
     await page.touchscreen.tap(x + 30, y + 20);
     await page.waitForTimeout(500);

@@ -83,7 +83,7 @@ test('what the version before this page has left on the phone belongs to its use
   await expect(rows.filter({ hasText: '待同步录音' })).toHaveText(/0:10\s+同步/);
   // Two recordings of the shell, and one of the queue.
   await expect.poll(arrived).toBe(3);
-  await expect(rows.filter({ hasText: '讲座.mp3' })).toHaveText(/网络错误.*重新选择/s);
+  await expect(rows.filter({ hasText: '讲座.mp3' })).toHaveText(/文件已失效.*重新选择/s);
   const again = page.getByRole('button', { name: '重试' });
   const failures = rows.filter({ has: again });
   await expect(failures).toHaveText([/访谈.mp3/, /本机录音/, /本机录音/]);

@@ -11,7 +11,7 @@ import { addStaged } from './preflight';
 import { publishMore } from './published';
 import { cancelAllOfDeleted, mirrorShell } from './shell-importer';
 import { dropFilesOfDeleted, isElsewhere, takeLeftBehind } from './stored-files';
-import type { ImportTask } from './task';
+import { ERRORS, type ImportTask } from './task';
 import { addTask, changeTask, importTasks, removeTask } from './task-list';
 
 /** Continues the imports of ended pages, and starts all regular checks. */
@@ -75,9 +75,10 @@ async function resumeUploads(): Promise<void> {
     if (await isElsewhere(task.tid)) removeTask(task);
     else if (task.state !== 'upload_failed') await resumeUpload(task);
     // It waits for its retry, which needs the file. If it has a record, the list will tell.
-    else if (!(await fileOf(task))) changeTask(task, { retryable: false, nextRetryAt: 0 });
+    else if (task.retryable && !(await fileOf(task))) changeTask(task, { err: ERRORS.fileGone, retryable: false, nextRetryAt: 0 });
   }
-  await sendQueued();
+  // Not awaited: the list may name the records of failed uploads long before the last file is sent.
+  void sendQueued();
 }
 
 /** This tab knows of no record for the import. */

@@ -10,8 +10,10 @@ let last = { x: 0, y: 0, at: -Infinity };
 let hasChanged = false;
 /** The last tap has repeated the one before, though nothing had changed: the user is impatient. */
 let isRepeated = false;
-/** What lay beneath an overlay that an impatient user has seen closing. What has appeared since can be tapped at once. */
+/** What lay beneath the overlay that has closed since the last tap. What has appeared since can be tapped at once. */
 let uncovered: Element | null = null;
+/** When it has closed, if it did so by itself. */
+let surprisedAt = -Infinity;
 
 /** Call it when the screen has changed, so that another control may be under the finger. */
 export function noteChange(): void {
@@ -20,8 +22,9 @@ export function noteChange(): void {
 
 /** Call it when an overlay has closed. */
 export function noteUncovered(beneath: Element | null): void {
-  // After a single tap, the next one is meant for what is there now: a key that is held to talk, or the next entry of a list.
-  if (isRepeated) uncovered = beneath;
+  uncovered = beneath;
+  // Taps and the back key close overlays during their event; replies and timers come without one.
+  surprisedAt = window.event ? -Infinity : performance.now();
 }
 
 /** True for a tap at the place of the last one, less than `ms` later. */
@@ -31,7 +34,11 @@ function follows({ clientX, clientY, timeStamp }: MouseEvent, ms: number): boole
 
 /** True for a tap that was meant for what was there before the change. */
 function isLate(event: MouseEvent): boolean {
-  return follows(event, uncovered?.contains(event.target as Node) ? PAUSE_MS : hasChanged ? DOUBLE_TAP_MS : 0);
+  // After a single tap, the next one is meant for what is there now, such as a key that is held to talk or the next entry of a
+  // list, unless the user can't have seen it yet.
+  const isBlind = isRepeated || event.timeStamp - surprisedAt < DOUBLE_TAP_MS;
+  if (isBlind && uncovered?.contains(event.target as Node)) return follows(event, PAUSE_MS);
+  return hasChanged && follows(event, DOUBLE_TAP_MS);
 }
 
 export function installDoubleTap(): void {
@@ -45,7 +52,8 @@ export function installDoubleTap(): void {
     // `detail` is 0 for clicks by keyboard, screen reader or script.
     if (event.detail === 0) return;
     isIgnored ||= isLate(event);
-    isRepeated = !hasChanged && follows(event, PAUSE_MS);
+    // The second tap of a double tap is no sign of impatience.
+    isRepeated = isIgnored ? isRepeated || !follows(event, DOUBLE_TAP_MS) : !hasChanged && follows(event, PAUSE_MS);
     last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
     hasChanged = isIgnored;
     if (!isIgnored) {
