@@ -9,7 +9,7 @@ interface Place {
   row: number;
   /** Distance from the top of the screen. */
   top: number;
-  /** Heights of the blocks above. In WebKit, a wrong estimate moves the rows when the user scrolls up to its block. */
+  /** Mean height of a row, for each block above. In WebKit, a wrong estimate moves the rows when the user scrolls up to its block. */
   above: number[];
 }
 
@@ -25,7 +25,7 @@ function placeIn(view: HTMLElement): Place | undefined {
   const block = blocks.findIndex(isInSight);
   const rows = [...(blocks[block]?.children ?? [])];
   const row = rows.findIndex(isInSight);
-  const above = blocks.slice(0, block).map((element) => element.getBoundingClientRect().height);
+  const above = blocks.slice(0, block).map((other) => other.getBoundingClientRect().height / other.childElementCount);
   return rows[row] && { block, row, top: topOf(rows[row]), above };
 }
 
@@ -37,7 +37,11 @@ function returnTo({ block, row, top, above }: Place, view: HTMLElement): void {
   const found = read();
   if (!found) return;
   const blocks = blocksIn(view);
-  above.forEach((height, index) => (blocks[index]!.style.containIntrinsicHeight = `auto ${height}px`));
+  // The list may have changed: the blocks there now may have fewer rows or more.
+  above.forEach((height, index) => {
+    const { style, childElementCount } = blocks[index]!;
+    style.containIntrinsicHeight = `auto ${height * childElementCount}px`;
+  });
   const likely = topOf(found);
   // Blocks near the row get their real heights now; estimated ones would change later and move the row.
   const near = blocks.filter((other) => Math.abs(topOf(other) - likely) < twoScreens);
