@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { $, announce, navigateTo } from '../core';
 import { leaveAfter } from '../core/ui/leave-after';
+import './recovered-toast.css';
 
 const SHOWN_MS = 6000;
 
