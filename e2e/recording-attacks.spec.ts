@@ -105,6 +105,23 @@ test('signing out during an upload shows the sign-in screen at once, and the rec
   await expect(page.getByLabel('请输入手机号')).toHaveValue('13812345678');
 });
 
+test('signing out during a recording asks first, for it ends the recording; the bar leads back from any page', async ({ page, person }) => {
+  await person.open();
+  await record(page, 1);
+  const signOut = async (answer: string) => {
+    await page.evaluate(() => window.__kxNavigateTo('me'));
+    await page.evaluate(() => window.kxOpenEditProfile());
+    await page.getByRole('button', { name: '退出登录' }).tap();
+    await expect(page.getByRole('dialog', { name: '正在录音，仍要退出登录？' })).toBeVisible();
+    await page.getByRole('dialog').getByRole('button', { name: answer }).last().tap();
+  };
+  await signOut('取消');
+  await page.locator('#kxRecSticky').tap();
+  await expect(control(page, 'done')).toBeVisible();
+  await signOut('退出登录');
+  await expect(page.getByLabel('请输入手机号')).toBeVisible();
+});
+
 test('a slow upload is not aborted while it makes progress', async ({ page, person, site, context }) => {
   await page.clock.install();
   await person.open();

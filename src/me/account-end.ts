@@ -1,5 +1,5 @@
 import { coverApp } from '../account';
-import { $$, closeTopOverlay, kxConfirmDialog, toast } from '../core';
+import { $$, App, closeTopOverlay, kxConfirmDialog, toast } from '../core';
 import { holdReload, KestroAuth, loadTokens, mayReload, ServiceError, within } from '../net';
 
 const READ_MS = 700;
@@ -23,7 +23,20 @@ function startAnew(message: string, allowReload?: () => void): void {
   }, READ_MS);
 }
 
+/** Signing out ends a running recording: who has forgotten it would lose the rest of the meeting. */
+const mayEndRecording = () =>
+  new Promise<boolean>((resolve) =>
+    kxConfirmDialog({
+      title: '正在录音，仍要退出登录？',
+      body: '退出后录音会结束，已录内容保存在本机。',
+      okLabel: '退出登录',
+      danger: true,
+      onOk: () => resolve(true),
+      onCancel: () => resolve(false),
+    }));
+
 export async function logOut(): Promise<void> {
+  if (App.recording && !(await mayEndRecording())) return;
   // The local session ends at once. The service is informed too, but a missing reply delays nobody.
   await within(LOGOUT_MS, KestroAuth.logout()).catch(() => undefined);
   startAnew('已退出登录');
