@@ -95,6 +95,7 @@ function nothingWaits(record: Recording): TemplateResult {
   const isImportant = todos.some(({ risk_level }) => risk_level?.toUpperCase() === 'L2');
   const { runs, refused } = shown;
   const isUndrafted = isImportant && !hasSent();
+  const sentNote = `确认过的已经发出。${isImportant ? '再起草一遍时，它们可能又在里面，请留意不要重复发送。' : ''}`;
   const reason = whyNothing(startedRuns.get(record.id));
   const labels = refused.flatMap(({ label }) => label || []).slice(0, 3).join('；') + (refused.length > 3 ? ' 等' : '');
   return html`<div class="state">
@@ -102,7 +103,7 @@ function nothingWaits(record: Recording): TemplateResult {
       ? html`${icon('warning')}<strong>有重要操作待处理，但还没有 AI 草稿</strong>
           <span>这里展示的是 AI <b>起草</b>的待发动作（外部邮件 / IM / 会议）——都是草稿，不会自动发出。点下方按钮让 AI 跑一遍，它会把这些重要操作起草成可确认的草稿，你确认后才发送。</span>`
       : html`${icon('check')}<strong>${runs.length ? 'AI 跑过了，没有需要二次确认的重要操作' : '本次没有待确认的重要操作'}</strong>
-          <span>${isImportant ? '确认过的已经发出。再起草一遍时，它们可能又在里面，请留意不要重复发送。' : '提取出的待办都是「自动执行」或「执行前确认」，无需二次确认。'}</span>`}
+          <span>${hasSent() ? sentNote : '提取出的待办都是「自动执行」或「执行前确认」，无需二次确认。'}</span>`}
     ${reason ? html`<div class="raw">${markdown(reason)}</div>` : nothing}
     ${refused.length
       ? html`<small>你已拒绝过 ${refused.length} 项对外动作（${labels}），AI 不会重复起草已拒绝的动作。<button type="button" class="link"

@@ -1,4 +1,4 @@
-import { announce, define, kxConfirmDialog, recordings, toast, withLoaderBar, type Recording } from '../../core';
+import { announce, clipped, define, kxConfirmDialog, recordings, toast, withLoaderBar, type Recording } from '../../core';
 import { fetched } from '../../core/legacy';
 import { recordingHere } from '../../core/places/place';
 import { removeRecording } from '../../core/records/remove';
@@ -23,12 +23,13 @@ function deleteRecord(record: Recording): void {
     body: '删除后无法恢复（包括摘要、决策、待办、关系图谱、向量索引）。',
     okLabel: '删除',
     danger: true,
-    onOk: () => void removeRecord(record.id),
+    onOk: () => void removeRecord(record),
   });
 }
 
-async function removeRecord(id: string): Promise<void> {
-  if (!(await withLoaderBar('正在删除', removeRecording(id)))) return;
+async function removeRecord({ id, title }: Recording): Promise<void> {
+  // With its name, because the next recording is on the screen already.
+  if (!(await withLoaderBar(`正在删除「${clipped(title || '本条录音', 12)}」`, removeRecording(id)))) return;
   toast('已删除');
   // The next recording has taken its place, under a heading that may have the focus already: no screen reader reads it again.
   const next = recordings.get(recordingHere() ?? '');
