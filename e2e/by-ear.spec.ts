@@ -89,7 +89,8 @@ test('after a recording is deleted, the one that is shown next is announced', as
   person.has({ title: '甲会' }, { title: '乙会' });
   await person.open();
   await page.getByRole('button', { name: /甲会/ }).press('Enter');
-  await page.getByRole('button', { name: '更多' }).press('Enter');
+  // Unlike a tap, a key doesn't wait until the button is enabled.
+  await page.getByRole('button', { name: '更多', disabled: false }).press('Enter');
   await page.getByRole('button', { name: '删除录音' }).press('Enter');
   await page.getByRole('button', { name: '删除', exact: true }).press('Enter');
   await expect.poll(async () => (await heard()).said.slice(-2)).toEqual(['已删除', '乙会']);
