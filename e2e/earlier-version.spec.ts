@@ -116,7 +116,7 @@ test('what the version before this page has left isn’t uploaded to the next us
   await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
   // The sign-in screen doesn't notice a sign-in by script.
   await page.reload();
-  await expect(page.getByText('还没有录音')).toBeVisible();
+  await expect(page.getByText('共 0 段')).toBeVisible();
   // By then, interrupted recordings have been looked for, and failed uploads are due again.
   await page.clock.runFor(60_000);
   await settle(page);
