@@ -114,6 +114,7 @@ for (const [situation, hinder] of [
     page, person, site,
   }) => {
     await person.open();
+    await page.waitForFunction(() => 'kxOpenEditProfile' in window);
     await choose(page, file('一.wav'), file('二.wav'));
     await hinder(page);
     site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
