@@ -1034,8 +1034,7 @@ test('a growing answer stays in sight, but doesn’t move the text of a reader w
 
   await ask('还有呢？');
   await drag(page, [195, 200], [195, 600]);
-  // The text goes on moving after the finger has left it.
-  await frames(page, 30);
+  await frames(page, 2);
   const read = page.getByText('第20句。').first();
   const place = await read.boundingBox();
   await expect(answer).toHaveAttribute('aria-busy', 'false');

@@ -14,6 +14,8 @@ export async function drag(page: Page, from: Point, to: Point, steps = 12): Prom
     // A finger moves with the picture beneath it.
     await frames(page, 1);
   }
+  // A finger that rests before it is lifted doesn't throw the page, which would go on moving.
+  await frames(page, 8);
   await touch('touchEnd');
   await session.detach();
 }
