@@ -33,8 +33,8 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, 
 
 const RETRY_DELAY_MS = 120;
 
-/** Repeats a request that does no harm twice each time the network returns, because its old connection may hang. */
-export async function readThrough(input: Input, init: KestroInit): Promise<Response> {
+/** Repeats a read each time the network returns, because its old connection may hang. */
+async function readThrough(input: Input, init: KestroInit): Promise<Response> {
   for (;;) {
     try {
       return await boundedOriginalFetch(input, init, true);

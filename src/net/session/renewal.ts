@@ -1,5 +1,5 @@
 import { withApiBase } from '../api-base';
-import { readThrough } from '../bounded-fetch';
+import { boundedOriginalFetch } from '../bounded-fetch';
 import { dataOf } from '../envelope';
 import { fetchAhead } from '../fetch-ahead';
 import { withLock } from '../lock';
@@ -72,7 +72,7 @@ function inTurn(step: () => Promise<void>): Promise<void> {
 }
 
 async function askForPair(refresh: string, timeoutMs?: number): Promise<{ status: number; pair?: AuthReply }> {
-  const response = await readThrough(withApiBase(`${API_PREFIX}auth/refresh`), {
+  const response = await boundedOriginalFetch(withApiBase(`${API_PREFIX}auth/refresh`), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     credentials: 'include',
