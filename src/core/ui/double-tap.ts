@@ -52,8 +52,8 @@ export function installDoubleTap(): void {
     // `detail` is 0 for clicks by keyboard, screen reader or script.
     if (event.detail === 0) return;
     isIgnored ||= isLate(event);
-    // The second tap of a double tap is no sign of impatience.
-    isRepeated = isIgnored ? isRepeated || !follows(event, DOUBLE_TAP_MS) : !hasChanged && follows(event, PAUSE_MS);
+    // The second tap of a double tap is no sign of impatience, nor is a key that was held to talk: its click comes late.
+    isRepeated = follows(event, PAUSE_MS) && (isIgnored ? isRepeated || !follows(event, DOUBLE_TAP_MS) : !hasChanged);
     last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
     hasChanged = isIgnored;
     if (!isIgnored) {
