@@ -1,4 +1,5 @@
-import { App, kxConfirmDialog, toast } from '../core';
+import { App, toast } from '../core';
+import { confirmed } from '../core/ui/confirmed';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
 import { claimNative, discardNative, pending, uploadQueue, type QueuedUploadSummary } from '../pipeline';
 import { recoverByHand } from '../recording';
@@ -42,9 +43,6 @@ async function recover(session: RecoverableSession, title: string): Promise<void
     removePlaceholder();
   }
 }
-
-const confirmed = (options: Parameters<typeof kxConfirmDialog>[0]) =>
-  new Promise<boolean>((resolve) => kxConfirmDialog({ ...options, onOk: () => resolve(true), onCancel: () => resolve(false) }));
 
 /** `about` tells which recording is deleted: all that were never uploaded have the same title. */
 const confirmedDeletion = (about = '') => confirmed({

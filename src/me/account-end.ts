@@ -1,5 +1,6 @@
 import { coverApp } from '../account';
 import { $$, App, closeTopOverlay, kxConfirmDialog, toast } from '../core';
+import { confirmed } from '../core/ui/confirmed';
 import { holdReload, KestroAuth, loadTokens, mayReload, ServiceError, within } from '../net';
 
 const READ_MS = 700;
@@ -25,15 +26,7 @@ function startAnew(message: string, allowReload?: () => void): void {
 
 /** Signing out ends a running recording: who has forgotten it would lose the rest of the meeting. */
 const mayEndRecording = () =>
-  new Promise<boolean>((resolve) =>
-    kxConfirmDialog({
-      title: '正在录音，仍要退出登录？',
-      body: '退出后录音会结束，已录内容保存在本机。',
-      okLabel: '退出登录',
-      danger: true,
-      onOk: () => resolve(true),
-      onCancel: () => resolve(false),
-    }));
+  confirmed({ title: '正在录音，仍要退出登录？', body: '退出后录音会结束，已录内容保存在本机。', okLabel: '退出登录', danger: true });
 
 export async function logOut(): Promise<void> {
   if (App.recording && !(await mayEndRecording())) return;
