@@ -14,4 +14,7 @@ Object.assign(window, {
   // Without this address, a native platform would use the production service.
   __KESTRO_API_BASE__: location.origin,
   __KESTRO_APP_VERSION: 'local-1',
+  // Numbers, where other shells give texts.
+  __KESTRO_NATIVE_MODEL: 2201,
+  __KESTRO_NATIVE_OS_VERSION: 14,
 });

@@ -327,10 +327,10 @@ declare global {
       Plugins?: Partial<NativePlugins>;
     };
     __KESTRO_API_BASE__?: string;
-    __KESTRO_NATIVE?: string;
-    __KESTRO_NATIVE_MODEL?: string;
-    __KESTRO_NATIVE_OS_VERSION?: string;
-    __KESTRO_APP_VERSION?: string;
+    __KESTRO_NATIVE?: string | number;
+    __KESTRO_NATIVE_MODEL?: string | number;
+    __KESTRO_NATIVE_OS_VERSION?: string | number;
+    __KESTRO_APP_VERSION?: string | number;
     /** Opens the carrier's sign-in on shells without the plugin. The answer is an event. */
     __kxInvokeNativeOneKey?: () => void;
   }

@@ -1,3 +1,4 @@
+import { asText } from '../../net';
 import { android, injected, isEmbedded, plugin } from '../../shell';
 
 /** The source of this installation's updates. */
@@ -29,7 +30,7 @@ export async function askShellVersion(): Promise<void> {
 export function versionLabel(): string {
   if (shellVersion) return `v${shellVersion}`;
   if (isIos()) {
-    const version = /^ios-([\d.]+)/.exec(window.__KESTRO_APP_VERSION ?? '')?.[1];
+    const version = /^ios-([\d.]+)/.exec(asText(window.__KESTRO_APP_VERSION))?.[1];
     return version ? `v${version}` : '';
   }
   const version = android.now('versionSync');

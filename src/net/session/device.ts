@@ -1,4 +1,5 @@
 import { shellPlatform } from '../../shell';
+import { asText } from '../list-of';
 import { loadItem, saveItem } from '../storage';
 
 // Device data of the sign-in calls. Collected only for these calls and with a stored token, so never before consent.
@@ -15,9 +16,9 @@ export function buildDeviceBody(): DeviceInfo {
   return {
     fingerprint: computeFingerprint(),
     platform: detectPlatform(),
-    app_version: window.__KESTRO_APP_VERSION || 'h5-1',
-    model: window.__KESTRO_NATIVE_MODEL?.slice(0, 80) || modelOf(navigator.userAgent),
-    os_version: window.__KESTRO_NATIVE_OS_VERSION?.slice(0, 40) || systemOf(navigator.userAgent),
+    app_version: asText(window.__KESTRO_APP_VERSION) || 'h5-1',
+    model: asText(window.__KESTRO_NATIVE_MODEL).slice(0, 80) || modelOf(navigator.userAgent),
+    os_version: asText(window.__KESTRO_NATIVE_OS_VERSION).slice(0, 40) || systemOf(navigator.userAgent),
   };
 }
 
@@ -72,7 +73,7 @@ function hash(text: string): number {
 }
 
 export function detectPlatform(): string {
-  return window.__KESTRO_NATIVE || shellPlatform() || platformOf(navigator.userAgent);
+  return asText(window.__KESTRO_NATIVE) || shellPlatform() || platformOf(navigator.userAgent);
 }
 
 export function platformOf(userAgent: string): string {
