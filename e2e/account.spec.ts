@@ -430,6 +430,9 @@ test('another phone number can be bound', async ({ page, person, site }) => {
   };
   await bind(person.phone);
   await expect(form.getByRole('alert')).toHaveText('新号码与当前号码相同');
+  site.service.faults.add({ path: 'auth/phone/rebind', status: 400, body: '{"ok":false,"error":{"code":"REFUSED"}}', times: 1 });
+  await bind('19912345678');
+  await expect(form.getByRole('alert')).toHaveText('换绑失败');
   // Only the reply is lost: the page reads the profile to learn that the new number is bound.
   site.service.faults.add({ path: 'auth/phone/rebind', drop: 'reply' });
   // Pasted from a message or from the contacts.

@@ -90,9 +90,11 @@ test('an account that can\'t be deleted shows the reason and keeps its recording
     await page.locator('.kx-cfm-ok').tap();
     await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
   };
-  site.service.faults.add({ path: 'auth/me/delete', status: 200, body: '{"message":"还有未完成的订单"}', times: 1 });
-  await ask();
-  await expect(toast(page)).toHaveText('还有未完成的订单');
+  for (const [reply, text] of [['{"ok":false}', '注销失败，请检查网络后重试'], ['{"message":"还有未完成的订单"}', '还有未完成的订单']] as const) {
+    site.service.faults.add({ path: 'auth/me/delete', status: 200, body: reply, times: 1 });
+    await ask();
+    await expect(toast(page)).toHaveText(text);
+  }
   await context.setOffline(true);
   await ask();
   await expect(toast(page)).toHaveText('注销失败，请检查网络后重试');

@@ -51,7 +51,7 @@ export function deleteAccount(): Promise<void> {
           .then(
             () => startAnew('账号已注销', allowReload),
             (error) => {
-              toast(error instanceof ServiceError && error.isRefusal ? error.message : '注销失败，请检查网络后重试');
+              toast((error instanceof ServiceError && error.isRefusal && error.message) || '注销失败，请检查网络后重试');
               setTimeout(allowReload, READ_MS);
             },
           )

@@ -23,15 +23,16 @@ test.each<[status: number, body: string, read: Outcome, change?: Outcome]>([
   [502, '<html>', ['HTTP 502', 502]],
   [503, '', ['HTTP 503', 503]],
   [404, '{"detail":"Not Found"}', ['HTTP 404', 404]],
-  [404, '{"ok":false,"error":{"code":"NOT_FOUND","message":null}}', ['NOT_FOUND', 404, 'NOT_FOUND']],
+  [404, '{"ok":false,"error":{"code":"NOT_FOUND","message":null}}', ['', 404, 'NOT_FOUND']],
   [200, '{"ok":false,"error":{"code":"FULL","message":"满了"},"data":{}}', ['满了', 200, 'FULL']],
-  [200, '{"ok":false}', ['HTTP 200', 200, '']],
+  [200, '{"ok":false}', ['', 200, '']],
   [200, '{"error":{"message":"不行"}}', ['不行', 200, '']],
   [200, '{"message":"不行","code":"X","user":null}', ['不行', 200, '']],
   [200, '{"message":"好","user":{}}', { message: '好', user: {} }],
   [201, '{"message":"好"}', { message: '好' }],
   [400, '{"message":"不行"}', ['不行', 400, '']],
   [400, '{"ok":false,"error":"不行"}', ['不行', 400, '']],
+  [400, '{"message":"验证码错误","error":{"code":"X","message":"Bad Request"}}', ['验证码错误', 400, 'X']],
   [500, '{"ok":true,"data":{"a":1}}', ['HTTP 500', 500]],
 ])('%i %s', (status, body, read, change = read) => {
   const outcomeOf = (isChange: boolean): Outcome => {

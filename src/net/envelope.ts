@@ -43,9 +43,10 @@ function parsed(body: string): unknown {
 
 function refusalIn(reply: ApiEnvelope, status: number): ServiceError {
   const { ok, error, message } = withoutNulls(reply);
-  const said = typeof error === 'object' ? error : { message: error ?? message };
+  const said = typeof error === 'object' ? error : { message: error };
   const { code = '' } = said;
   // Gateways reply in JSON, too, but in other words.
   const isRefusal = ok === false || error !== undefined || message !== undefined;
-  return new ServiceError(said.message || code || `HTTP ${status}`, status, isRefusal ? code : undefined, { cause: reply });
+  const reason = message || said.message || (isRefusal ? '' : `HTTP ${status}`);
+  return new ServiceError(reason, status, isRefusal ? code : undefined, { cause: reply });
 }

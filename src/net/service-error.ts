@@ -1,4 +1,7 @@
-/** The failure of a request. `message` can be shown when `isRefusal`; `status` is 0 without an answer. */
+/**
+ * The failure of a request. When `isRefusal`, `message` is the service's reason, for the user; empty when it gave none.
+ * `status` is 0 without an answer.
+ */
 export class ServiceError extends Error {
   override name = 'ServiceError';
 

@@ -165,7 +165,7 @@ async function sendDecision(recordId: string, group: ApprovalGroup, approved: bo
     // The gateway gave up waiting, or the service has something against the decision: it may still be working on one about this
     // draft, perhaps on this very one, because browsers may send a request twice.
     if ([409, 502, 504].includes(error.status)) return noteAnswer('lost', { reason: error.message || undefined });
-    if (error.status === 404 || error.status === 410) return noteAnswer('over', { reason: error.message });
+    if (error.status === 404 || error.status === 410) return noteAnswer('over', { reason: error.message || undefined });
     noteAnswer('no');
     const waits = await readRuns(recordId).then((now) => waitingIn(now).some((draft) => idOf(draft) === id), () => true);
     throw waits ? error : new Notice(reasonOf(error));

@@ -160,7 +160,7 @@ export function openExportSheet(record: Recording): void {
     if (!(await saveLanguage(record.id))) toast('显示语言没能同步，文件可能是原来的语言', 5000);
     const address = API.recordFile(record.id, { format, sections, ...(format === 'srt' && { sub_lang: subLang }) });
     const answer = await readFile(address).catch((error: Error) => error);
-    if (answer instanceof Error) return fail(answer instanceof ServiceError ? answer.message : '网络不稳，导出没成功，请重试');
+    if (answer instanceof Error) return fail((answer instanceof ServiceError && answer.message) || '网络不稳，导出没成功，请重试');
     const { status, body } = answer;
     if (status === 202) {
       const job = await jobOf(body);

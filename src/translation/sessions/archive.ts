@@ -39,8 +39,8 @@ async function archive(session: TranslateSession, say: Say, isNew: boolean): Pro
     say('已存档 · 双语纪要生成中，见 翻译记录');
     return id;
   } catch (error) {
-    const { isRefusal, status, message } = error as ServiceError;
-    say(`存档失败：${isRefusal || status > 0 ? message : '网络异常'}`);
+    const { status, message } = error as ServiceError;
+    say(`存档失败：${(status > 0 && message) || '网络异常'}`);
     return undefined;
   }
 }
