@@ -335,6 +335,7 @@ test('an app update is offered on the list of recordings and installed; a failed
     (window as unknown as { replyToCheck(info: object): void }).replyToCheck({
       needsUpdate: true,
       current: '2.0.9',
+      currentCode: 180,
       latest: '2.1.0',
       notes: 'v2.1.0：离线也能打开；更快',
       size: 18_600_000,
@@ -357,6 +358,7 @@ test('an app update is offered on the list of recordings and installed; a failed
   await expect(offer).toContainText('版本 v2.1.0 · 当前 v2.0.9 · 17.7 MB · 2026-05-01');
   await offer.getByRole('button', { name: '立即更新' }).tap();
   await expect(offer).toContainText('下载已中断，请检查网络后重试');
+  await expect(offer.getByText('安装后桌面会新增 Odalen 图标')).toBeVisible();
   await page.evaluate(() => delete window.localUpdate.breaksAt);
   await offer.getByRole('button', { name: '重新下载' }).tap();
   await expect(offer.getByRole('button', { name: '立即安装并重启' })).toBeVisible();

@@ -90,7 +90,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
         </header>
         <h2>${kind === 'web' ? '发现网页新版本' : `v${info.latest ?? ''} 已就绪`}</h2>
         <p class="update-meta">${meta(kind, info)}</p>
-        ${kind === 'android' && !step
+        ${kind === 'android'
           ? html`<ul class="update-notes">
               ${isOldApp(info)
               ? html`<li class="warn">
