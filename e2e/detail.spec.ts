@@ -314,6 +314,9 @@ test('a transcript can be searched and corrected, and its speakers can be named'
   await expect(page.getByText('加入专属词库，之后自动纠正？')).toBeVisible();
   await tab(page, '纪要');
   await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
+  // On the list, the offer would cover the tabs.
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await expect(page.getByText('加入专属词库，之后自动纠正？')).toHaveCount(0, { timeout: 5000 });
 });
 
 test('a reader stays at their sentence while the transcript is translated, and returns to it after a search', async ({

@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
 import { $, hasMinutes, recordings, reprocess, stateOf, toast, type Recording } from '../../core';
+import { here, isSame } from '../../core/places/place';
 import { openSheet } from '../../core/ui/sheet';
 import { withChangesElsewhere } from '../../core/text/ask-which-correction';
 import { readWhole } from '../../core/service-data/read-whole';
@@ -46,6 +47,7 @@ export function editTranscript(record: Recording): void {
   if (refuseWhileTranscribing(record)) return;
   const { id, title, transcript = '' } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
+  const place = here();
   const unsaved = new UnsavedCorrections(id);
   const start = unsaved.restore(transcript);
   /** The service's transcript that the text in the field is based on. */
@@ -149,6 +151,6 @@ export function editTranscript(record: Recording): void {
     if (field().value === before) sheet.close();
     await recordings.refresh(id);
     const words = newWords(replaced, value);
-    if (words.length) offerWords(words);
+    if (words.length && isSame(place, here())) offerWords(words);
   }
 }

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { announce, toast } from '../../core';
+import { announce, on, toast } from '../../core';
 import { changeVocabulary } from '../../core/service-data/stored-vocabulary';
 import { leaveAfter } from '../../core/ui/leave-after';
 import { textsOf } from '../../net';
@@ -13,6 +13,12 @@ export function offerWords(words: string[]): void {
   snack.dataset.kxOverlay = 'words';
   const close = leaveAfter(SHOWN_MS, snack);
   Object.assign(snack, { __kxClose: close });
+  // On another screen it would cover the tabs, or the keys of a conversation.
+  const off = on('view-entered', ({ isOther }) => {
+    if (!isOther) return;
+    off();
+    close();
+  });
   const add = () => changeVocabulary((stored) => ({ ...stored, terms: [...new Set([...textsOf(stored.terms), ...words])] })).then(
     () => toast(`已加入专属词库 · ${words.length} 条`),
     () => toast('加入失败，可到「专属词库」手动添加'),
