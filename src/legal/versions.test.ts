@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { acceptLegal, needsNotice } from './versions';
+import privacy from '../../odalen/legal/documents/privacy.md?raw';
+import terms from '../../odalen/legal/documents/terms.md?raw';
+import { acceptLegal, LEGAL_VERSIONS, needsNotice } from './versions';
+
+test.each([['privacy', privacy], ['terms', terms]] as const)('users acknowledge the version that the document "%s" states', (name, text) => {
+  const [stated, newestInHistory] = [/^version: (.+)$/m, /^\| (\d[\d.]*) /m].map((pattern) => pattern.exec(text)?.[1]);
+  expect([stated, newestInHistory]).toEqual([LEGAL_VERSIONS[name], LEGAL_VERSIONS[name]]);
+});
 
 test.each([
   ['nothing', undefined, true],
