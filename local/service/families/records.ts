@@ -1,5 +1,6 @@
 import type { LocalService } from '..';
 import type { MindNode, Recording, RecordMetadata, TranscriptSegment } from '../../../src/core/records/recording';
+import { isArchivedTranslation } from '../../../src/core/records/progress';
 import { wellFormed } from '../../../src/core/records/well-formed';
 import { exactly, notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
@@ -74,10 +75,12 @@ export function records(service: LocalService): Family {
     sorted(account).filter(({ title, summary, transcript, people, tags }) =>
       JSON.stringify([title, summary, transcript, people, tags]).toLowerCase().includes(query.toLowerCase()));
 
-  const stats = ({ records }: Account) => {
+  /** Translated talks aren't counted: they have a list of their own. */
+  const stats = (account: Account) => {
     const weekAgo = Date.now() - 7 * 86_400_000;
-    const recent = records.filter(({ final }) => new Date(final.created_at ?? 0).getTime() > weekAgo);
-    return { total_records: records.length, week_records: recent.length };
+    const recordings = account.records.filter(({ final }) => !isArchivedTranslation(final));
+    const recent = recordings.filter(({ final }) => new Date(final.created_at ?? 0).getTime() > weekAgo);
+    return { total_records: recordings.length, week_records: recent.length };
   };
 
   return {
