@@ -4,16 +4,23 @@ import { watchOthers } from './watch-others';
 
 afterEach(() => void vi.useRealTimers());
 
-test('the list is read again until the recording of another device is finished', async () => {
+test('the list is read again until the recording of another device is finished, ever more rarely for one that is stuck', async () => {
   vi.useFakeTimers();
-  const states = [true, true, false];
+  const created_at = new Date().toISOString();
+  let isPending = true;
   const loadList = vi.fn(async () => {
-    App.records = [{ id: 'of another device', metadata: { asr_pending: states.shift() } }];
+    App.records = [{ id: 'of another device', created_at, metadata: { asr_pending: isPending } }];
     emit('records-changed', {});
   });
   define({ loadList });
   watchOthers();
   await loadList();
-  await vi.advanceTimersByTimeAsync(300_000);
-  expect(loadList).toHaveBeenCalledTimes(3);
+  const readsIn = async (minutes: number) => {
+    loadList.mockClear();
+    await vi.advanceTimersByTimeAsync(minutes * 60_000);
+    return loadList.mock.calls.length;
+  };
+  expect([await readsIn(2), await readsIn(118), await readsIn(60)]).toEqual([8, expect.closeTo(45, -1), 12]);
+  isPending = false;
+  expect([await readsIn(60), await readsIn(60)]).toEqual([1, 0]);
 });

@@ -1,8 +1,9 @@
-import { App, on, stateOf } from '../../core';
+import { App, on, stateOf, timeOf } from '../../core';
 import { rereadList } from '../reread-list';
 import { pending } from './pending-queue';
 
-const PAUSE_MS = 15_000;
+const SHORTEST_MS = 15_000;
+const LONGEST_MS = 300_000;
 
 /**
  * Reads the list again while it has recordings in progress that this page doesn't follow: those of other devices, and those of
@@ -13,9 +14,12 @@ export function watchOthers(): void {
   const look = () => {
     clearTimeout(timer);
     // The list tells nothing of the steps after the transcription.
-    const isAwaited = App.records.some((record) => stateOf(record) === 'transcribing' && !pending.has(record.id));
+    const awaited = App.records.filter((record) => stateOf(record) === 'transcribing' && !pending.has(record.id));
+    if (awaited.length === 0) return;
+    // Grows with the wait: a recording may be stuck for hours.
+    const pauseMs = (Date.now() - Math.max(...awaited.map(timeOf))) / 10;
     // The return to a hidden page reads the list anyway.
-    if (isAwaited) timer = window.setTimeout(() => document.hidden || rereadList(), PAUSE_MS);
+    timer = window.setTimeout(() => document.hidden || rereadList(), Math.min(LONGEST_MS, Math.max(SHORTEST_MS, pauseMs)));
   };
   on('records-changed', ({ id }) => id || look());
   look();
