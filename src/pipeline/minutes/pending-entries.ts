@@ -1,4 +1,4 @@
-import { listOf, loadJson, saveJson } from '../../net';
+import { asText, listOf, loadJson, saveJson } from '../../net';
 import { AFTERWARDS, holdKeepAlive } from '../../shell/keep-alive';
 import type { PendingEntry } from '../types';
 
@@ -55,8 +55,9 @@ export function forgetEntries(): void {
 export function restoreEntries(): void {
   entries = storedEntries();
   for (const entry of entries) {
-    // A blob address ends with its page.
-    if (entry.localAudio?.url.startsWith('blob:')) entry.localAudio = null;
+    // A blob address ends with its page, and earlier versions have stored sound without an address.
+    const address = asText(entry.localAudio?.url);
+    if (!address || address.startsWith('blob:')) entry.localAudio = null;
   }
   keepAlive();
   setTimeout(keepAlive, LIFE_MS);
