@@ -26,6 +26,7 @@ const FEATURES = [
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
   feature(() => import('./pipeline/uploads/start-sending'), ({ startSending }) => startSending()),
   feature(() => import('./pipeline/minutes/watch-others'), ({ watchOthers }) => watchOthers()),
+  feature(() => import('./pipeline/minutes/follow-expired'), ({ followExpired }) => followExpired()),
   feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
   feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
   feature(() => import('./recording/in-shell/late-start')),

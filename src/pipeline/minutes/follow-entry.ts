@@ -3,7 +3,7 @@ import type { Recording, RecordState } from '../../core';
 import { injected } from '../../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
-import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
+import { endOfLife, removeEntry, saveEntries } from './pending-entries';
 import { hasReadableDraft, isComplete, isWorthMinutes } from './record-state';
 import { rereadList } from '../reread-list';
 import type { PendingEntry } from '../types';
@@ -12,6 +12,8 @@ import type { PendingEntry } from '../types';
 
 /** Requests for missing minutes, while the service doesn't answer them. */
 const MAX_TRIES = 2;
+/** After this time, the end of a recording is no news. */
+const NEWS_MS = 86_400_000;
 
 const following = new Map<PendingEntry, AbortController>();
 
@@ -39,11 +41,6 @@ export async function followEntry(entry: PendingEntry): Promise<void> {
   if (end === 'late') expire(entry);
   else if (end !== 'stopped') conclude(entry, end);
   following.delete(entry);
-}
-
-/** Follows expired recordings again: the service may have finished them late, or after a retry. */
-export function followExpired(): void {
-  for (const entry of pendingEntries()) if (entry.expiredAt) void followEntry(entry);
 }
 
 /** The transcript is finished, but its minutes are missing. */
@@ -108,7 +105,7 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   rereadList();
   // From now on the sound comes from the service.
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
-  if (entry.state === 'done' && entry.wantsSummary === false) return;
+  if (Date.now() - entry.startedAt > NEWS_MS || (entry.state === 'done' && entry.wantsSummary === false)) return;
   if (entry.state === 'done' && isComplete(record)) notifyReady(entry, record);
   else if (!document.hidden) showFailToast(entry.recId);
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { App, emit, on, recordings, type Recording } from '../../core';
+import { followExpired } from './follow-expired';
 import { restoreEntries } from './pending-entries';
 import { installPendingQueue, pending } from './pending-queue';
 // Otherwise it is fetched for the first toast, which could then come after the second.
@@ -78,4 +79,40 @@ test('expired recordings don’t slow down the requests for new ones', async () 
   pending.enqueue(record);
   // The pause before the next request.
   await vi.waitFor(() => expect(timers.mock.calls.map(([, ms]) => ms)).toContain(2500));
+});
+
+test('expired recordings are asked for one after the other, past one without an answer; those of days ago are no news', async () => {
+  const notifyResult = vi.fn(async () => undefined);
+  window.KestroNative = { notifyResult };
+  const ids = ['unanswered', 'old', 'older', 'oldest', 'today'];
+  for (const id of ids) records.set(id, { id, summary: '纪要' });
+  const [today, longAgo] = [Date.now() - 3 * 3_600_000, Date.now() - 3 * 86_400_000];
+  // The address of the sound was lost.
+  const entries = ids.map((recId) => ({ recId, expiredAt: 1, startedAt: recId === 'today' ? today : longAgo, localAudio: { url: null } }));
+  localStorage.setItem('kx_pending_v1', JSON.stringify(entries));
+  restoreEntries();
+  const { fetch } = window;
+  let [running, most] = [0, 0];
+  window.fetch = async (...args) => {
+    const id = String(args[0]).split('/').at(-1)!;
+    if (id === 'unanswered') return new Promise(() => undefined);
+    // The test before still follows a recording.
+    if (!ids.includes(id)) return fetch(...args);
+    most = Math.max(most, ++running);
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    running--;
+    return fetch(...args);
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  followExpired();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(pending.list()).toHaveLength(5);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(100);
+    expect(pending.list()).toHaveLength(1);
+  });
+  vi.useRealTimers();
+  window.fetch = fetch;
+  expect(most).toBe(1);
+  await expect.poll(() => notifyResult.mock.calls).toEqual([[expect.objectContaining({ recordId: 'today' })]]);
 });

@@ -1,7 +1,7 @@
 import { emit, navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../../core';
 import { whenUserLeaves } from '../../net';
 import { announceEntry, stepOf } from './announcements';
-import { followEntry, followExpired, forget, leave } from './follow-entry';
+import { followEntry, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
 import { addEntry, entryOf, forgetEntries, liveTextOf, pendingEntries, restoreEntries } from './pending-entries';
 import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from '../types';
@@ -74,10 +74,7 @@ export const pending = {
   /** Adds the row between the end of a recording and its record's creation. Returns the function that removes it. */
   placeholder: putPlaceholder,
   /** Sends all waiting requests now. */
-  kick(): void {
-    askNow();
-    followExpired();
-  },
+  kick: askNow,
   /** Opens a pending recording: its progress, or its minutes once a first version is readable. */
   open,
   takeOpened,
@@ -115,7 +112,7 @@ declare global {
 export function installPendingQueue(): void {
   publish({ __kxPending: published });
   restoreEntries();
-  for (const entry of pendingEntries()) void followEntry(entry);
+  for (const entry of pendingEntries()) if (!entry.expiredAt) void followEntry(entry);
   on('record-hidden', ({ id }) => {
     const entry = entryOf(id);
     if (!entry) return;
@@ -127,5 +124,4 @@ export function installPendingQueue(): void {
     pendingEntries().forEach(leave);
     forgetEntries();
   });
-  document.addEventListener('visibilitychange', () => !document.hidden && followExpired());
 }
