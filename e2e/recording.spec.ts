@@ -266,8 +266,9 @@ test('a page killed while recording loses at most two seconds; another open page
   await expect.poll(async () => (await page.evaluate(unsaved)).seconds).toBeLessThan(1.5);
 
   const recorded = 1 + (Date.now() - started) / 1000;
-  await control(page, 'mark').tap();
   await control(page, 'pause').tap();
+  await expect(control(page, 'pause')).toHaveText('继续');
+  await control(page, 'mark').tap();
   await expect.poll(async () => (await page.evaluate(unsaved)).marks).toBe(0);
   const crashed = page.waitForEvent('crash');
   // Never resolves, because the page is gone.

@@ -94,9 +94,10 @@ export function beginNative(session: RecordingSession, from?: string | null): vo
 /** A shell that has reported a failure may still be recording. */
 const checkForStray = () => void import('./in-shell/stray-check').then(({ checkLater }) => checkLater());
 
-/** Stores the data that the shell doesn't have of a recording: they must outlive the page. */
-export function noteSession({ capture: { nativeId }, clientRef, owner, marks, liveText }: RecordingSession): void {
-  if (nativeId) noteNative(nativeId, { clientRef, owner, marks, liveText: cutLiveText(liveText) });
+/** Stores the marks and captions of a recording, which must outlive the page. */
+export function noteSession({ capture, clientRef, owner, marks, liveText }: RecordingSession): void {
+  if (capture instanceof PageCapture) capture.note();
+  else if (capture.nativeId) noteNative(capture.nativeId, { clientRef, owner, marks, liveText: cutLiveText(liveText) });
 }
 
 /** `from` is the view where the user started the recording. One who has left it since, or opened a sheet, stays there. */

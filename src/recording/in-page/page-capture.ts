@@ -8,7 +8,7 @@ import { StoredSound } from './stored-sound';
 const SLICE_MS = 1000;
 /** Some phones' recorders never fire "stop". By then only the last moment of sound is missing. */
 const END_MS = 5000;
-/** Marks and captions are stored with every fifth slice. */
+/** An unfinished sentence of the captions is stored with every fifth slice. */
 const SLICES_PER_NOTE = 5;
 /** Some browsers take a second or two until sound reaches their recorder, others may never fire "start". */
 const START_MS = 3000;
@@ -38,6 +38,8 @@ export class PageCapture implements Capture {
   private isEnding = false;
   private sound: StoredSound | null = null;
   private heardAt = performance.now();
+  /** Stores the session's marks and captions, for the case that the page is killed. */
+  note: () => void = () => undefined;
 
   static async open(): Promise<PageCapture> {
     const microphone = await Microphone.open();
@@ -69,6 +71,7 @@ export class PageCapture implements Capture {
     });
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
     this.sound = sound;
+    this.note = () => sound.note(notes());
     session.copy = sound;
     let slices = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
@@ -76,7 +79,7 @@ export class PageCapture implements Capture {
         this.heardAt = performance.now();
         sound.add(data, session.seconds());
       }
-      if (this.isEnding || session.recorder.isPaused || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
+      if (this.isEnding || session.recorder.isPaused || ++slices % SLICES_PER_NOTE === 0) this.note();
     });
     // The recorder stops with its microphone; the sound until then is kept.
     for (const change of ['pause', 'resume', 'stop']) recorder.addEventListener(change, () => this.isEnding || watcher.changed());
