@@ -50,6 +50,26 @@ test('a recording that the shell is still saving when the user claims it is uplo
   await expect.poll(() => upload, { timeout: 5000 }).toHaveBeenCalledOnce();
 });
 
+test('a recording that the shell doesn’t finish in time is reported once, as late', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const recoverRecording = vi.fn(() => new Promise<never>(() => undefined));
+  window.KestroNative = {
+    getRecordingStatus: async () => ({ recording: false, paused: false }),
+    listRecoverable: async () => ({ items: [{ id: 'hangs', state: 'interrupted', durationSec: 60 }] }),
+    recoverRecording,
+  };
+  noteNative('hangs', { clientRef: 'key' });
+  saveTokens({ access: 'token' });
+  const reports: unknown[] = [];
+  addEventListener('kx-native-recover-failed', (event) => reports.push((event as CustomEvent).detail));
+  const recovering = recoverFromShell();
+  await vi.waitFor(() => expect(recoverRecording).toHaveBeenCalled());
+  await vi.advanceTimersByTimeAsync(90_000);
+  vi.useRealTimers();
+  expect(await recovering).toBe(0);
+  expect(reports).toEqual([{ id: 'hangs', message: 'FINALIZE_TIMEOUT', stage: 'deadline' }]);
+});
+
 test('recordings kept by the shell are uploaded after some tries, even when the page’s database never opens', async () => {
   vi.spyOn(IDBFactory.prototype, 'open').mockImplementation(() => {
     throw new DOMException('Internal error opening backing store', 'UnknownError');

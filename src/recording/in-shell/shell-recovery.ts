@@ -133,11 +133,13 @@ function claimReady(items: RecoverableSession[]): void {
   }
 }
 
+const LATE = 'FINALIZE_TIMEOUT';
+
 /** Finishes a recording. After the limit the next one begins, but the late merge is still uploaded. */
 function withinDeadline(item: RecoverableSession): Promise<boolean> {
   const finishing = finishSession(item).finally(showPlaceholder(item));
   return within(longestMergeMs(item.durationSec), finishing).catch(() => {
-    reportFailure(item.id, 'FINALIZE_TIMEOUT', 'deadline');
+    reportFailure(item.id, LATE);
     return false;
   });
 }
@@ -152,7 +154,7 @@ async function finishSession({ id, durationSec }: RecoverableSession, origin?: R
   });
   uploaded.catch(() => undefined);
   try {
-    await within(longestMergeMs(durationSec), merged);
+    await within(longestMergeMs(durationSec), merged, LATE);
     await uploaded;
     return true;
   } catch (error) {
@@ -193,6 +195,6 @@ export async function recoverByHand(item?: RecoverableSession): Promise<boolean>
   return finished;
 }
 
-function reportFailure(id: string, message: string, stage?: string): void {
+function reportFailure(id: string, message: string, stage = message === LATE ? 'deadline' : undefined): void {
   window.dispatchEvent(new CustomEvent('kx-native-recover-failed', { detail: { id, message, stage } }));
 }
