@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { refusal } from './refusal';
 import { expect, test } from './site';
-import { settle } from './timing';
+import { gate, settle } from './timing';
 
 // The first start of this page on a phone that the version before it has filled. That version noted no owners, and stored the
 // user's id as a number.
@@ -16,9 +16,9 @@ function recordInShell(page: Page, hasEnded: boolean): Promise<number> {
   }, hasEnded);
 }
 
-/** `failed`: a recording of the shell that the earlier version has tried to upload at each of its starts. */
-function fillPhone(page: Page, failed: number): Promise<void> {
-  return page.evaluate(async (nativeId) => {
+/** `failed`: recordings of the shell that the earlier version has tried to upload at each of its starts. */
+function fillPhone(page: Page, ...failed: number[]): Promise<void> {
+  return page.evaluate(async (nativeIds) => {
     const user = JSON.parse(localStorage.kestro_user as string) as { id: string };
     const sound = new Blob([new Uint8Array(20_000)], { type: 'audio/webm' });
     const now = Date.now();
@@ -61,7 +61,7 @@ function fillPhone(page: Page, failed: number): Promise<void> {
     queue('web', { ...web, client_ref: 'waits' }, { nextRetryAt: now - 60_000, lastError: 'Failed to fetch' });
     const givenUp = { nextRetryAt: 0, failed: true, terminal: true, lastError: 'HTTP 401', lastAttemptAt: now - 600_000 };
     queue('web', { ...web, client_ref: 'given-up' }, givenUp);
-    for (const start of ['first', 'second']) queue('native', { id: nativeId, client_ref: start }, givenUp);
+    for (const start of ['first', 'second']) for (const id of nativeIds) queue('native', { id, client_ref: `${id} ${start}` }, givenUp);
     await new Promise((resolve) => (change.oncomplete = resolve));
     opening.result.close();
   }, failed);
@@ -122,4 +122,33 @@ test('what the version before this page has left isn’t uploaded to the next us
   await settle(page);
   await expect(page.locator('.kx-rl-task')).toHaveText([/待同步录音.*还没归到你的账号/]);
   expect(service.shownRecords(next)).toEqual([]);
+});
+
+test('a recording that the version before this page has queued several times has one row, and none once it is found at the service', async ({
+  page,
+  person,
+  site: { service },
+}) => {
+  await person.putInShell();
+  await person.open('/odalen/manifest.json');
+  const [arrived, unsent] = [await recordInShell(page, true), await recordInShell(page, true)];
+  await fillPhone(page, arrived, unsent);
+  await page.evaluate((id) => window.KestroNative!.discardRecording!(String(id)), arrived);
+  person.has({ title: '周会', metadata: { client_session_id: String(arrived) } });
+  const list = gate();
+  service.faults.add({ method: 'GET', path: 'records', until: list.opened });
+  await page.goto('/odalen/app/?embed=android');
+
+  const native = async () => (await page.evaluate(() => window.__kxOfflineSummary())).items.filter(({ type }) => type === 'native');
+  const rows = page.locator('.kx-rl-task', { hasText: '上传失败' });
+  // The third one was made by the page.
+  await expect(rows).toHaveCount(3);
+  const [last] = (await native()).slice(-1);
+  await page.locator(`[data-local-key="upload:${last!.id}"]`).getByRole('button', { name: '删除本机录音' }).tap();
+  await page.getByRole('button', { name: '确认删除' }).tap();
+  await expect(rows).toHaveCount(2);
+  expect((await native()).map(({ nativeId }) => nativeId)).toEqual([String(arrived), String(arrived)]);
+  list.open();
+  await expect(rows).toHaveCount(1);
+  expect(await native()).toEqual([]);
 });

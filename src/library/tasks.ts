@@ -44,9 +44,11 @@ export async function readDevice(): Promise<void> {
     recoverableRecordings(),
   ]);
   if (!isNewest()) return;
+  // An earlier version has queued the same recording several times. The last entry is the one that stays.
+  const items = new Map(summary.items.map((item) => [item.nativeId || item.id, item]));
   // One that was interrupted is queued days later: the shell knows when it was made.
   const startOf = new Map(recoverable.map(({ id, startedAt }) => [id, startedAt]));
-  unsent = summary.items.map((item) => ({ ...item, createdAt: startOf.get(item.nativeId) || item.createdAt }));
+  unsent = [...items.values()].map((item) => ({ ...item, createdAt: startOf.get(item.nativeId) || item.createdAt }));
   queued = waiting;
   sessions = recoverable;
 }

@@ -25,7 +25,7 @@ export interface InjectedBridge {
     fields: { [name: string]: string },
   ): Answer<{ ok: boolean; status: number; body: string }>;
   /** The recordings that are unfinished or wait for their upload. Those that have been uploaded are left out. */
-  listRecoverable?(): Answer<{ items?: RecoverableSession[] }>;
+  listRecoverable?(): Answer<{ ok?: boolean; items?: RecoverableSession[] }>;
   recoverRecording?(id: string): Answer<NativeRecordingInfo>;
   discardRecording?(id: string): Answer<unknown>;
 

@@ -65,6 +65,8 @@ export interface RecordMetadata {
   import_source_kind?: string;
   import_id?: string;
   client_ref?: string;
+  /** The shell's id of the recording. */
+  client_session_id?: string;
   pinned?: boolean;
   marks?: (number | { t?: number; start_sec?: number })[];
   speaker_names?: { [label: string]: string };

@@ -85,10 +85,11 @@ export function soundAddress({ uri, path }: NativeRecordingInfo): string | undef
 
 const ANSWER_MS = 5000;
 
-/** All of the shell's recordings, of any user; undefined for an empty answer. Rejects without an answer. */
-async function listAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined> {
+/** All of the shell's recordings, of any user; undefined for an empty answer or a refusal. Rejects without an answer. */
+export async function listAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined> {
   const answer = await within(ms, injected.ask('listRecoverable'));
-  return answer && identified(answer.items, { numbers: ['durationSec', 'sizeBytes', 'peakAbs', 'startedAt'] });
+  if (!answer || answer.ok === false) return undefined;
+  return identified(answer.items, { numbers: ['durationSec', 'sizeBytes', 'peakAbs', 'startedAt'] });
 }
 
 /** The shell's recordings, unfinished or not yet uploaded, without those of other users. Rejects without an answer. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { App, emit } from '../../core';
 import { signIn } from '../../net/user.fixture';
 import { startSending } from './start-sending';
@@ -28,6 +28,22 @@ test('a queued recording that the service’s list has is deleted from the shell
   const queued = async () => (await summary()).items.map(({ nativeId }) => nativeId);
   await expect.poll(queued).toEqual(['stubborn', 'unsent']);
   expect([...kept]).toEqual(['stubborn', 'unsent']);
+});
+
+test('a queued recording that has arrived under another key is removed only if the shell’s list lacks it', async () => {
+  for (const id of ['kept', 'deleted', 'lost']) await enqueue('native', { id, client_ref: `new key of ${id}`, title: '', duration_sec: 60, dft: '' });
+  App.records = ['kept', 'deleted'].map((id) => ({ id: `record of ${id}`, metadata: { client_ref: 'old', client_session_id: id } }));
+  const list = async () => ({ items: [{ id: 'kept' }] });
+  // Only the last of these answers tells what the shell has.
+  for (const answer of [() => undefined, () => ({ ok: false }), () => Promise.reject(new Error('busy')), list]) {
+    const listRecoverable = vi.fn(answer);
+    window.KestroNative = { listRecoverable };
+    emit('records-changed', {});
+    await expect.poll(() => listRecoverable).toHaveBeenCalled();
+  }
+  const queued = async () => (await summary()).items.map(({ nativeId }) => nativeId);
+  await expect.poll(queued).not.toContain('deleted');
+  expect(await queued()).toEqual(expect.arrayContaining(['kept', 'lost']));
 });
 
 test('deleting the row of a recording that is listed already leaves the recording; one that is listed later is deleted', async () => {

@@ -1,9 +1,9 @@
-import { firstAnswers, on, publish } from '../../core';
-import { deletedUser } from '../../net';
+import { App, firstAnswers, on, publish } from '../../core';
+import { deletedUser, textsOf } from '../../net';
 import { listedUnder } from '../../core/records/listed-under';
 import { deleteArrived } from './delete-queued';
 import { delivered } from './deliver';
-import { discardNative, discardNativeOf, nativeNote, noteNative, openNotes } from './native-recordings';
+import { closeNote, discardNative, discardNativeOf, listAll, nativeNote, noteNative, openNotes } from './native-recordings';
 import { recordingOwner } from '../owner';
 import { allUploads, type ToSend } from './upload-store';
 import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
@@ -20,6 +20,7 @@ declare global {
 async function removeListed(): Promise<void> {
   await removeListedOf(await ownQueued());
   await removeListedOf(openNotes());
+  await removeSoundless();
 }
 
 async function removeListedOf(waiting: ToSend[]): Promise<void> {
@@ -27,6 +28,23 @@ async function removeListedOf(waiting: ToSend[]): Promise<void> {
     const record = listedUnder(item.payload.client_ref);
     // If the shell can't delete its copy, the wait goes on: the shell would list the recording again at the next start.
     if (record && (item.type === 'web' || (await discardNative(item.payload.id)))) await delivered(item, record);
+  }
+}
+
+/**
+ * Removes recordings that the service has under another upload key, and the shell has deleted since: no retry could succeed.
+ * An earlier version took a new key at each start.
+ */
+async function removeSoundless(): Promise<void> {
+  const arrived = new Set(textsOf(App.records.map(({ metadata }) => metadata?.client_session_id)));
+  const waiting = (await ownQueued()).flatMap(({ id, payload }) => ('id' in payload && arrived.has(payload.id) ? { id, nativeId: payload.id } : []));
+  if (waiting.length === 0) return;
+  // Without an answer, the shell may still have the sound.
+  const kept = await listAll().catch(() => undefined);
+  for (const { id, nativeId } of waiting) {
+    if (!kept || kept.some((one) => one.id === nativeId)) continue;
+    await removeQueued(id);
+    closeNote(nativeId);
   }
 }
 
