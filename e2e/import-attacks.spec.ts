@@ -193,6 +193,28 @@ test('an import that fails with status 502 is retried automatically, at growing 
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('no file is uploaded while the service refuses all requests as too many, and it arrives soon afterwards', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.open();
+  await page.waitForFunction(() => 'version' in window.__kxImport);
+  site.service.faults.add({ path: '*', ...refusal(429, 'QUOTA_RATE_LIMITED', 'exceeded 200 req/min') });
+  let uploads = 0;
+  page.on('request', (request) => isUpload(request) && uploads++);
+  await choose(page, file('一.wav'));
+  await send(page);
+  const pass = async (minutes: number) => {
+    for (let minute = 1; minute <= minutes; minute++) {
+      await page.clock.runFor('01:00');
+      await settle(page);
+    }
+  };
+  await pass(5);
+  expect(uploads).toBe(0);
+  site.service.faults.clear();
+  await pass(6);
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+});
+
 test('an import whose tab is closed during the upload is continued by another open tab', async ({ page, person, site, context }) => {
   await person.open();
   const other = await context.newPage();

@@ -61,6 +61,8 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   if (!file) return fileGone(task);
   const startedAt = Date.now();
   try {
+    // Cheaper than a failing upload, which may have 500 MB.
+    if (!(await isServiceReachable())) throw new Error('unreachable');
     const progress = (sent: number) =>
       changeTask(task, sent < 1 ? { pct: Math.min(99, Math.round(sent * 100)) } : { pct: 100, state: 'transcribing' });
     const reply = await sendFile(task, file, progress, signal);
