@@ -11,13 +11,16 @@ export async function networkAvailable(): Promise<boolean> {
   return (await within(5000, injected.ask('isNetworkAvailable')).catch(() => undefined))?.available === true;
 }
 
+/** A service in trouble may refuse everything as too many requests. */
+const mayBeOutage = (error: unknown) => ['unreachable', 'throttled'].includes(verdictOf(error));
+
 /** Sends a tiny request to the address of the uploads: cheaper than a failing upload. */
 export async function isServiceReachable(): Promise<boolean> {
   const isReachable = await read(FIRST_API.recordsPage(0, 1), { anew: true })
-    .then(() => true, (error) => verdictOf(error) !== 'unreachable');
+    .then(() => true, (error) => !mayBeOutage(error));
   wasUnreachable = !isReachable;
   return isReachable;
 }
 
 /** A failure doesn't count as one of the upload's tries while the service is unreachable. */
-export const countsAsTry = async (error: unknown): Promise<boolean> => verdictOf(error) !== 'unreachable' || isServiceReachable();
+export const countsAsTry = async (error: unknown): Promise<boolean> => !mayBeOutage(error) || isServiceReachable();
