@@ -81,6 +81,23 @@ test.each([['the shell', 'native', native('long')], ['the page', 'web', web('lon
   },
 );
 
+test.each([
+  ['the shell', 'native', native('refused')],
+  ['the page', 'web', web('refused')],
+] as const)('an upload by %s that is refused after fifteen minutes keeps the reason, and isn’t repeated', async (_, type, payload) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const sending = sendRecording(type, payload, {});
+  await vi.waitFor(() => expect(sent).toHaveProperty('refused'));
+  await vi.advanceTimersByTimeAsync(900_000);
+  await sending;
+  sent.refused!(413, '{"ok":false,"error":{"code":"TOO_LARGE","message":"录音太大"}}');
+  await vi.waitFor(async () => expect((await summary()).items).toMatchObject([{ terminal: true, lastError: '录音太大' }]));
+  sent = {};
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await scan('periodic')).toMatchObject({ skipped: 1 });
+  expect(sent).toEqual({});
+});
+
 test('recordings that an earlier version has stored without an upload key are kept apart', async () => {
   for (const title of ['one', 'other']) await enqueue('web', { ...web(''), title }, { isUntried: true });
   const scanning = scan('boot');

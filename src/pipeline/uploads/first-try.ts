@@ -10,6 +10,9 @@ import { enqueue, keptInQueue, type EnqueueUpload } from './queued-uploads';
 import { messageOf, stopAfter, verdictOf } from './verdict';
 import { endSending, LATE_MS, lockOf, runningUpload } from './running-uploads';
 
+/** Loaded after the first screen: see `startSending`. */
+export const sender = () => import('./send-queued');
+
 export interface SendOptions extends Pick<EnqueueUpload, 'owner' | 'copy' | 'whenSafe'> {
   /** Called after the upload. */
   localAudio?(): LocalAudio | null;
@@ -46,7 +49,8 @@ export async function sendRecording(
     }
   }
   // Other open pages list the recording from now on. The lock keeps them from uploading it; deleting it there ends this upload.
-  void withLock(lockOf(id), () => sending).then(rereadList, () => endSending(id));
+  const ended = sending.then(rereadList, async (error) => (await sender()).noteFailure(item, error));
+  void withLock(lockOf(id), () => ended).catch(() => endSending(id));
   await enqueue(type, payload, { ...options, id });
   return undefined;
 }

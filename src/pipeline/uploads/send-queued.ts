@@ -138,27 +138,32 @@ function attemptAlone(listed: QueuedUpload): Promise<Outcome> {
 }
 
 async function attempt(item: QueuedUpload): Promise<Outcome> {
-  const { id, type, retries } = item;
+  const { type, retries } = item;
   try {
     await deliver(item);
     telemetry('offline_resend_ok', 'info', '', { type, retries });
     rereadList();
     return 'delivered';
   } catch (error) {
-    // A cancelled upload doesn't count as a try.
-    if (error instanceof UploadCancelled) return 'failed';
-    // Neither does a busy recorder, however long the meeting lasts.
-    if (error instanceof RecorderBusy) return 'skipped';
-    const verdict = verdictOf(error);
-    const counts = await countsAsTry(error);
-    await changeQueued(id, (stored) => {
-      const outcome = afterFailure(stored, error, Date.now(), counts);
-      const meta = { type, retries: outcome.retries };
-      if (outcome.terminal) telemetry('offline_resend_terminal', 'warn', cutMessage(messageOf(error)), meta);
-      else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', messageOf(error), meta);
-      return outcome;
-    });
-    if (verdict === 'account') refusedAt = Date.now();
-    return !counts || verdict === 'account' || verdict === 'throttled' ? 'all-failed' : 'failed';
+    return noteFailure(item, error);
   }
+}
+
+/** Stores the reason of a failed upload with its item, and whether and when it is tried again. */
+export async function noteFailure({ id, type }: Pick<QueuedUpload, 'id' | 'type'>, error: unknown): Promise<Outcome> {
+  // A cancelled upload doesn't count as a try.
+  if (error instanceof UploadCancelled) return 'failed';
+  // Neither does a busy recorder, however long the meeting lasts.
+  if (error instanceof RecorderBusy) return 'skipped';
+  const verdict = verdictOf(error);
+  const counts = await countsAsTry(error);
+  await changeQueued(id, (stored) => {
+    const outcome = afterFailure(stored, error, Date.now(), counts);
+    const meta = { type, retries: outcome.retries };
+    if (outcome.terminal) telemetry('offline_resend_terminal', 'warn', cutMessage(messageOf(error)), meta);
+    else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', messageOf(error), meta);
+    return outcome;
+  });
+  if (verdict === 'account') refusedAt = Date.now();
+  return !counts || verdict === 'account' || verdict === 'throttled' ? 'all-failed' : 'failed';
 }

@@ -1,12 +1,10 @@
 import { fetchAhead, on, publish } from '../../core';
-import { sendRecording } from './first-try';
+import { sender, sendRecording } from './first-try';
 import { heldIds } from './upload-store';
 import { changeQueued, enqueue, holds, nativeIds, soundOf, summary, type EnqueueUpload } from './queued-uploads';
 import { stopSending } from './running-uploads';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
-/** Loaded after the first screen: see `startSending`. */
-const sender = () => import('./send-queued');
 type Sender = Awaited<ReturnType<typeof sender>>;
 
 declare global {
