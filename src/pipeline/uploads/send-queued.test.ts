@@ -11,15 +11,17 @@ let clock = 0;
 let sent: string[] = [];
 /** The service's answer to an upload. */
 let answer = { status: 200, body: '' };
-let isReachable = true;
+/** What the service, or a network without internet access, answers to everything else. */
+let outage: typeof answer | null = null;
 
 beforeAll(() => {
   saveTokens({ access: 'token' });
   App.loadList = async () => undefined;
   Date.now = () => NOW() + clock;
   window.fetch = async (address) => {
+    if (outage) return new Response(outage.body, { status: outage.status, headers: { 'Retry-After': '1' } });
     // The count endpoint may be down for weeks: it must not decide whether the service is reachable.
-    if (!isReachable || String(address).includes('/stats')) return new Response('<html>Log in to this network');
+    if (String(address).includes('/stats')) return new Response('<html>Bad gateway', { status: 502 });
     return Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
   };
   window.KestroNative = {
@@ -87,18 +89,31 @@ test('a missing answer of the shell holds up the other uploads for two minutes, 
   expect((await summary()).items).toEqual([]);
 });
 
-test('a day without internet access uses up no tries, and uploads nothing in vain', async () => {
-  answer = { status: 200, body: '<html>Log in to this network' };
-  isReachable = false;
-  for (let hour = 0; hour < 24; hour++) {
+const tooMany = { status: 429, body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min"}}' };
+
+test.each([
+  ['a day without internet access', 24, { status: 200, body: '<html>Log in to this network' }],
+  ['a service that refuses all requests as too many', 9, tooMany],
+])('%s uses up no tries, and uploads nothing in vain', async (_, hours, reply) => {
+  answer = outage = reply;
+  for (let hour = 0; hour < hours; hour++) {
     await scanAutomatically('periodic');
     inAnHour();
   }
   expect([sent, await stopped()]).toEqual([['one'], []]);
   answer = accepts;
-  isReachable = true;
+  outage = null;
   await scanAutomatically('periodic');
   expect((await summary()).items).toEqual([]);
+});
+
+test('while only uploads are refused as too many, each recording has eight tries', async () => {
+  answer = tooMany;
+  for (let hour = 0; hour < 30; hour++) {
+    await scanAutomatically('periodic');
+    inAnHour();
+  }
+  expect([sent.length, (await stopped()).length]).toEqual([24, 3]);
 });
 
 test('a recording that the disk has refused can be retried at any time, and is stored as soon as there is room', async () => {
