@@ -69,13 +69,16 @@ export default defineConfig({
     modulePreload: { polyfill: false, resolveDependencies: (_file, needed) => needed.filter((name) => name.endsWith('.css')) },
     assetsDir: 'odalen/assets',
     rolldownOptions: {
-      // These indexes have no side effects, so that their unused exports don't get into the first bundle.
-      treeshake: { moduleSideEffects: [{ test: /\/src\/(((core|net)\/(.+\/)?|imports\/)index|net\/endpoints)\.ts$/, sideEffects: false }] },
+      // Indexes have no side effects, so that their unused exports don't get into the first bundle.
+      treeshake: { moduleSideEffects: [{ test: /\/src\/(.+\/index|net\/endpoints)\.ts$/, sideEffects: false }] },
+      // The value of a constant takes less room than its export from the first bundle.
+      optimization: { inlineConst: true },
       // Modules of a later bundle may be imported both ways.
       checks: { ineffectiveDynamicImport: false },
       output: {
-        // Short names, because the first bundle lists the styles of all later ones.
+        // Short names, because the first bundle lists all later ones and their styles.
         assetFileNames: 'odalen/assets/[hash:6][extname]',
+        chunkFileNames: 'odalen/assets/[name]-[hash:7].js',
         codeSplitting: {
           // Each folder's modules stay in their own bundle.
           includeDependenciesRecursively: false,

@@ -82,14 +82,14 @@ test('if the script of the other features fails to load, it is fetched again wit
 });
 
 test('a feature whose file never arrives doesn’t stop the next ones', async ({ page, person }) => {
-  await page.route(/\/legal-[\w-]{8}\.js/, () => undefined);
+  await page.route(/\/legal-[\w-]{7}\.js/, () => undefined);
   await person.open();
   await expect.poll(() => page.evaluate(() => '__kxMountOverlay' in window)).toBe(true);
 });
 
 test('a feature whose file throws an error doesn’t stop the others', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
-  await page.route(/\/memory-[\w-]{8}\.js/, async (route) => {
+  await page.route(/\/memory-[\w-]{7}\.js/, async (route) => {
     const response = await route.fetch();
     await route.fulfill({ response, body: `throw new Error('broken');${await response.text()}` });
   });
@@ -113,7 +113,7 @@ test('a feature whose file throws an error doesn’t stop the others', async ({ 
 
 test('a screen that throws an error while it is drawn, or later while it loads, offers a retry', async ({ page, person }) => {
   // The first visit throws while the screen is drawn, the second one while it loads, the third one works.
-  await page.route(/\/records-[\w-]{8}\.js/, (route) => route.fulfill({
+  await page.route(/\/records-[\w-]{7}\.js/, (route) => route.fulfill({
     contentType: 'text/javascript',
     body: `const told = ['', '正在生成…', '三条记录'];
       const line = document.createElement('p');

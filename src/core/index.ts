@@ -5,6 +5,7 @@ export { closeTopOverlay } from './places/close-top-overlay';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
 export * from './text/format';
+export { kxMaskPhone, phoneNumber } from './text/phone';
 export { latest } from './service-data/latest';
 export { fetchAhead } from '../net/fetch-ahead';
 export { activeView, navigateTo } from './places/navigation';

@@ -1,9 +1,9 @@
 import { $, on, openRecord, publish } from '../core';
 import { holdReload } from '../net';
 import { canShellImport } from './can-shell-import';
-import { installFollowing } from './follow-work';
 import { viewOf, type ImportTaskView } from './task';
 import { importTasks, ownerlessTasks } from './task-list';
+import { installFollowing } from './task-progress';
 import './entry.css';
 
 export type { ImportTaskView };

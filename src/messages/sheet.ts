@@ -1,9 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, fmtAge, icon, latest, on, parseTime, toast } from '../core';
+import { $, icon, latest, on, parseTime, toast } from '../core';
 import { openSheet, type Sheet, type SheetHead } from '../core/ui/sheet';
 import { kindOf, type MessageGroup, type Notification } from '../core/message-kinds';
 import { onReturn } from '../core/moments/on-return';
+import { fmtAge } from '../core/text/age';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { awaited } from '../core/ui/state';
 import { told } from '../core/ui/told';

@@ -26,13 +26,6 @@ export function absoluteApi(path: string): URL {
   return new URL(path, apiBase() || location.origin);
 }
 
-export function socketAddress(path: string, query: { [name: string]: string }): string {
-  const url = absoluteApi(path);
-  url.protocol = url.protocol.replace('http', 'ws');
-  url.search = new URLSearchParams(query).toString();
-  return url.href;
-}
-
 /** True for addresses of the app's API on the API base or the page's own origin; foreign hosts never count. */
 export function isKestroApi(url: string): boolean {
   if (!url) return false;

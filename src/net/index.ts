@@ -9,7 +9,7 @@ import { hasConsent } from './session/tokens';
 import { dataOwner, watchOtherPages } from './user-change';
 import { forgetCopies } from './user-data';
 
-export { absoluteApi, apiBase, socketAddress } from './api-base';
+export { absoluteApi, apiBase } from './api-base';
 export { KestroAuth, refusalOf, type AccountReply } from './session/auth';
 export { API } from './endpoints';
 export { FIRST_API } from './first-endpoints';

@@ -1,4 +1,4 @@
-import { API, KestroAuth, loadTokens, read, socketAddress } from '../../net';
+import { absoluteApi, API, KestroAuth, loadTokens, read } from '../../net';
 import { LiveSocket, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net/live-socket';
 import type { Pcm } from '../media';
 import { KeptAudio } from './kept-audio';
@@ -34,6 +34,13 @@ const PAUSE_MS = 20_000;
 const ANSWER_MS = 5000;
 const LOOK_MS = 500;
 const CLOSED_PROPERLY: LostConnection['code'][] = [1000, 1005];
+
+function socketAddress(path: string, query: { [name: string]: string }): string {
+  const url = absoluteApi(path);
+  url.protocol = url.protocol.replace('http', 'ws');
+  url.search = new URLSearchParams(query).toString();
+  return url.href;
+}
 
 interface Ending {
   wordsMs: number;

@@ -1,6 +1,8 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
-import { fmtAge, fmtClock, fmtDate, fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
+import { fmtAge } from './age';
+import { fmtClock, fmtDate, fmtDayLabel, fmtDur, fmtWhen } from './format';
+import { kxMaskPhone } from './phone';
 
 afterEach(() => void vi.useRealTimers());
 

@@ -65,33 +65,12 @@ export function fmtWhen(time: string | number | undefined | null): string {
   return date ? `${fmtDayLabel(time)} ${fmtTime(date)}` : '';
 }
 
-/** 刚刚, 5 分钟前, 3 小时前, 2 天前, 3月7日 */
-export function fmtAge(time: string | number | undefined | null): string {
-  const date = parseTime(time);
-  if (!date) return '';
-  const seconds = (Date.now() - date.getTime()) / 1000;
-  if (seconds < 60) return '刚刚';
-  if (seconds < 3600) return `${Math.floor(seconds / 60)} 分钟前`;
-  if (seconds < 86_400) return `${Math.floor(seconds / 3600)} 小时前`;
-  if (seconds < 7 * 86_400) return `${Math.floor(seconds / 86_400)} 天前`;
-  return fmtMonthDay(date);
-}
-
 /** Services send ISO texts, or milliseconds or seconds since 1970, which some databases return as text. */
 export function parseTime(time: string | number | undefined | null): Date | null {
   if (!time) return null;
   const count = Number(time);
   const date = new Date(Number.isNaN(count) ? time : count < 1e11 ? count * 1000 : count);
   return Number.isNaN(date.getTime()) ? null : date;
-}
-
-/** Removes the country code. */
-export const phoneNumber = (phone: string | undefined): string => String(phone ?? '').replace(/^\+?86/, '');
-
-/** 138****5678 */
-export function kxMaskPhone(phone: string | undefined): string {
-  const digits = phoneNumber(phone);
-  return digits.length >= 7 ? `${digits.slice(0, 3)}****${digits.slice(-4)}` : digits;
 }
 
 /** 5:07, 1:02:03: a length beside a title, where a running 05:07 would look like a clock. */

@@ -1,4 +1,3 @@
-import { App } from '../app';
 import { isCovered, LAYER } from './overlay';
 
 /** Runs an action on a key press, unless an overlay is open that would cover the result. */
@@ -8,11 +7,4 @@ export function onShortcut(isMeant: (event: KeyboardEvent) => boolean, run: () =
     event.preventDefault();
     run();
   });
-}
-
-const isTyping = ({ target }: Event) => Boolean((target as Element).closest?.('input, textarea, [contenteditable]'));
-
-/** "?" opens the help, unless it is typed into a field. */
-export function installShortcuts(): void {
-  onShortcut((event) => event.key === '?' && !isTyping(event), () => App.showHelp());
 }
