@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Recording } from '../src/core/records/recording';
 import { LocalService } from '../local/service';
 import { builtOnce } from './built-once';
+import { ignoredTaps } from './ignored-taps';
 import { serve } from './serve';
 
 /** Polls every 100 ms. Playwright's own pauses grow to a second, which adds up to minutes in a run of all tests. */
@@ -43,8 +44,14 @@ async function leave(page: Page): Promise<void> {
   await devtools.detach();
 }
 
+/**
+ * True for errors of scripts without an address. The one of a simulated clock may outlive its test. The app's own errors name a
+ * file, or nothing at all.
+ */
+const isOfTests = ({ stack = '' }: Error) => stack.includes('at <anonymous>:') && !stack.includes('://');
+
 /** Each worker has its own service, each test its own user and page. */
-export const test = base.extend<{ person: Person; failOnPageErrors: void; fetchesAhead: boolean }, { site: Site }>({
+export const test = base.extend<{ person: Person; failOnPageErrors: void; printIgnoredTaps: void; fetchesAhead: boolean }, { site: Site }>({
   site: [
     async ({}, use) => {
       const service = new LocalService({ stepMs: 300 });
@@ -78,9 +85,19 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
   failOnPageErrors: [
     async ({ page }, use) => {
       const errors: string[] = [];
-      page.on('pageerror', (error) => errors.push(String(error)));
+      page.on('pageerror', (error) => isOfTests(error) || errors.push(String(error)));
       await use();
       expect(errors, 'uncaught errors in the page').toEqual([]);
+    },
+    { auto: true },
+  ],
+
+  /** In a test, an ignored tap looks like a broken control. */
+  printIgnoredTaps: [
+    async ({ page }, use, info) => {
+      const taps = await ignoredTaps(page);
+      await use();
+      if (info.status !== info.expectedStatus && taps.length > 0) await info.attach('ignored taps', { body: taps.join('\n') });
     },
     { auto: true },
   ],
