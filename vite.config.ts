@@ -5,8 +5,11 @@ import { localService } from './local/vite-plugin';
 import { legalPages } from './odalen/legal/vite-plugin';
 import { offlineWorker } from './odalen/offline/vite-plugin';
 
-/** Reloads the page when its script fails to load: without it, nothing works. */
-const AGAIN = 'onerror="setTimeout(() => location.reload(), 3000)"';
+/**
+ * Reloads the page when its script fails to load: without it, nothing works. From the second time on, it waits for 10 to 30 s:
+ * all open pages together would keep an overloaded server down.
+ */
+const AGAIN = `onerror="setTimeout(() => location.reload(), performance.getEntriesByType('navigation')[0]?.type == 'reload' ? 1e4 + Math.random() * 2e4 : 3000)"`;
 
 /**
  * Delays the first paint until the script has shown cached data, so that no empty frame flashes up; `index.html` limits the

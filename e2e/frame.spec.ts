@@ -63,12 +63,25 @@ test('a screen and messages that failed to load are loaded when the network is b
   await expect(page.getByText('客户访谈')).toBeVisible();
 });
 
-test('a page whose first script fails to load reloads itself', async ({ page, person }) => {
+test('a page whose first script fails to load reloads itself, from the second time on after a longer pause', async ({ page, person }) => {
   person.has({ title: '周一例会' });
   let asked = 0;
-  await page.route('**/app-*.js', (route) => (++asked > 1 ? route.continue() : route.abort()));
+  await page.route('**/app-*.js', (route) => (++asked > 3 ? route.continue() : route.abort()));
+  const pauses: number[] = [];
+  await page.exposeFunction('notePause', (ms: number) => void pauses.push(ms));
+  await page.addInitScript(() => {
+    const wait = setTimeout;
+    const noted = (run: () => void, ms: number) => {
+      if (window.__kx_app || ms < 3000) return wait(run, ms);
+      return void (window as unknown as { notePause(ms: number): Promise<void> }).notePause(ms).then(run);
+    };
+    Object.assign(window, { setTimeout: noted });
+  });
   await person.open();
   await expect(row(page)).toBeVisible();
+  const [first, ...later] = pauses;
+  expect([first, later.length]).toEqual([3000, 2]);
+  expect(Math.min(...later)).toBeGreaterThanOrEqual(10_000);
 });
 
 test('if the script of the other features fails to load, it is fetched again without asking the user', async ({ page, person }) => {

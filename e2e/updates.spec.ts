@@ -203,7 +203,7 @@ test('the app opens by itself after the worker of an earlier version has stored 
   const release = { 'odalen/app/index.html': built('odalen/app/index.html'), 'odalen/sw.js': built('odalen/sw.js') };
   host.folder = siteOf(info.outputPath('release'), release);
   const missing = page.waitForResponse((response) => response.url().includes('/assets/app-') && response.status() === 404);
-  await page.reload();
+  await page.goto('/odalen/app/');
   await missing;
   host.folder = 'dist';
   await expect(page.getByText('还没有录音')).toBeVisible({ timeout: 60_000 });
