@@ -19,15 +19,15 @@ const words = process.argv.slice(2);
 const names = words.filter((word) => word in steps);
 const rest = words.filter((word) => !(word in steps));
 const wanted = (name) => names.length === 0 || names.includes(name) || (name === 'build' && ON_SITE.some((step) => names.includes(step)));
-const run = (name) => runStep(name, 'npx', [...steps[name], ...(names.includes(name) ? rest : [])]);
+const run = (name, isAlone) => runStep(name, 'npx', [...steps[name], ...(names.includes(name) ? rest : [])], isAlone);
 
 const [onSite, first] = [true, false].map((is) => Object.keys(steps).filter((name) => wanted(name) && ON_SITE.includes(name) === is));
-const results = await Promise.all(first.map(run));
+const results = await Promise.all(first.map((name) => run(name, first.length === 1)));
 if (results.every(Boolean)) {
   const canRun = (name) => name !== 'webkit' || hasWebKit();
   if (!onSite.every(canRun)) console.log('\n== webkit: skipped, for its driver isn\'t installed (.ci/run names the packages)');
   // One after the other: WebKit's sound stalls on a busy machine.
-  for (const name of onSite.filter(canRun)) results.push(await run(name));
+  for (const name of onSite.filter(canRun)) results.push(await run(name, true));
 }
 const failed = results.filter((ok) => !ok).length;
 console.log(`\n${results.length - failed} passed, ${failed} failed`);

@@ -65,14 +65,14 @@ export function mustRun(command, args, env = {}) {
   }
 }
 
-/** Runs a step, and prints its output when it has ended, so that parallel steps don't mix. */
-export function runStep(name, command, args) {
+/** Runs a step. One that runs alone prints at once, others when they have ended, so that parallel steps don't mix. */
+export function runStep(name, command, args, isAlone) {
   const started = Date.now();
+  if (isAlone) console.log(`\n== ${name}`);
   return new Promise((resolve) => {
-    const child = spawn(command, args, { cwd: root, env: { ...process.env, FORCE_COLOR: '0' } });
+    const child = spawn(command, args, { cwd: root, env: { ...process.env, FORCE_COLOR: '0' }, stdio: isAlone ? 'inherit' : 'pipe' });
     let output = '';
-    child.stdout.on('data', (chunk) => (output += chunk));
-    child.stderr.on('data', (chunk) => (output += chunk));
+    for (const stream of [child.stdout, child.stderr]) stream?.on('data', (chunk) => (output += chunk));
     child.on('close', (code) => {
       const seconds = ((Date.now() - started) / 1000).toFixed(1);
       console.log(`\n== ${name}: ${code === 0 ? 'ok' : 'FAILED'} (${seconds} s)\n${output.trimEnd()}`);
