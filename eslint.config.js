@@ -12,6 +12,17 @@ for (const { name } of readdirSync(new URL('src', import.meta.url), { withFileTy
   throw new Error(`src/${name}/ has no place among the features in eslint.config.js`);
 }
 
+/** What some of the oldest browsers in the README lack. TypeScript doesn't notice. */
+const tooNew = [
+  { object: 'AbortSignal', property: 'any' },
+  { object: 'URL', property: 'canParse' },
+  { object: 'URL', property: 'parse' },
+  { property: 'checkVisibility' },
+  { property: 'moveBefore' },
+  { property: 'showPopover' },
+  { property: 'startViewTransition' },
+].map((api) => ({ ...api, message: 'The oldest browsers that are served lack it.' }));
+
 /** Forbids a folder to import from `forbidden`, and from `inner` anything but its index. */
 function layer(folder, forbidden, inner = []) {
   const patterns = [
@@ -55,6 +66,7 @@ export default tseslint.config(
         { property: 'outerHTML', message: 'Use a lit-html template.' },
         { property: 'insertAdjacentHTML', message: 'Use a lit-html template.' },
         { object: 'window', property: '__kxFetchJson', message: 'It is there for scripts outside. Use `read`.' },
+        ...tooNew,
       ],
     },
   },
