@@ -194,8 +194,11 @@ test('a sentence that an outage cut off from its translation is translated after
   dropSockets();
   await expect(page.locator('.od-ltseg:not(.live)')).toContainText('four not today');
   await talkCopied(page);
+  const address = page.url();
+  await page.goto('/odalen/manifest.json');
+  // Before, the page could still connect, and translate the sentence alone.
   speech.openingMs = 0;
-  await page.reload();
+  await page.goto(address);
   await expect.poll(() => translationsOf(site, person)).toEqual([[['one two three four not today', '[zh] one two three four not today']]]);
 });
 
