@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { control, record, recover } from './recorder';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { settle } from './timing';
 
@@ -89,13 +90,9 @@ test('a pause by the system is reported on all screens; a mistaken warning disap
   await expect(toast).toBeVisible();
   // A phone call may have covered the toast: it is shown again afterwards.
   await page.evaluate(() => window.kxWalletToast(''));
-  const setHidden = (hidden: boolean) => page.evaluate((value) => {
-    Object.defineProperty(document, 'hidden', { value, configurable: true });
-    document.dispatchEvent(new Event('visibilitychange'));
-  }, hidden);
-  await setHidden(true);
+  await setHidden(page, true);
   await expect(page.getByText('原生录音继续中')).toHaveCount(0);
-  await setHidden(false);
+  await setHidden(page, false);
   await expect(toast).toBeVisible();
 });
 

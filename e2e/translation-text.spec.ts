@@ -1,5 +1,6 @@
 import { silence } from '../local/service/silence';
 import { openSockets, speech } from '../local/service/sockets';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { answerTo, gate, settle, watchRequests } from './timing';
 import { giveVoice, keepSilent, speak } from './voice';
@@ -83,6 +84,28 @@ test('the late translation of a cleared text is neither shown nor stored nor rea
   await expect(page.locator('#od-tt-out')).toBeEmpty();
   await expect(page.getByText('暂无历史记录')).toBeVisible();
   expect(timesRead()).toBe(readBefore);
+});
+
+test('a text that is translated while the phone is in a pocket isn’t read aloud before its button is tapped', async ({
+  page, person, site, context,
+}) => {
+  await person.open();
+  const timesRead = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
+  const readBefore = timesRead();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  const field = page.locator('#od-tt-in');
+  await expect(field).toBeVisible();
+  await context.setOffline(true);
+  await field.fill('明天见');
+  await expect(page.getByText('这次翻译没有完成')).toBeVisible();
+  await setHidden(page, true);
+  await context.setOffline(false);
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 明天见');
+  await setHidden(page, false);
+  await settle(page);
+  expect(timesRead()).toBe(readBefore);
+  await page.getByRole('button', { name: '朗读' }).tap();
+  await expect.poll(timesRead).toBe(readBefore + 1);
 });
 
 test('the voice that reads a translation can be stopped by its button, and ends with its text', async ({ page, person }) => {

@@ -20,3 +20,21 @@ test.each([
   await Promise.all(read);
   vi.unstubAllGlobals();
 });
+
+test.each([
+  ['a text that nobody has tapped isn’t read', { queue: true }, 0],
+  ['one for a headset is read', { queue: true, inHeadset: () => true }, 1],
+  ['one that was tapped is read', {}, 1],
+])('when the phone is put away while the speech is made, %s', async (_, options, times) => {
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(false);
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValue(new Error('no sound in this test'));
+  let answer = (_: Response): void => undefined;
+  vi.stubGlobal('fetch', () => new Promise((resolve) => (answer = resolve)));
+  const read = readAloud('一', options);
+  hidden.mockReturnValue(true);
+  answer(new Response('speech'));
+  await read;
+  expect(play).toHaveBeenCalledTimes(times);
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});

@@ -5,13 +5,15 @@ import { currentVoice, talkConfig } from '../settings';
 import './aloud.css';
 import { playElement, playSound, soundMayPlay } from './playback';
 
-interface ReadOptions {
+export interface ReadOptions {
   /** The name of a voice at the speech service; without it, the user's voice. */
   voice?: string;
   /** The language of the text. */
   language?: string;
-  /** Waits for the current reading in place of interrupting it. */
+  /** For a text that the user hasn't tapped: it waits for the current reading, and isn't read while the page is hidden. */
   queue?: boolean;
+  /** Whether only the user hears the reading. Then a hidden page reads queued texts too. */
+  inHeadset?: () => boolean;
   /** Shows the progress: `od-making` while the speech is requested, then `od-speaking`. Another tap on it then ends the reading. */
   control?: HTMLElement;
 }
@@ -27,12 +29,15 @@ const MAKING_MS = 8000;
 let waiting: Job[] = [];
 let current: AbortController | null = null;
 
+/** A phone in a pocket would begin to speak, for example when the network returns. */
+const isUnwanted = ({ queue, inHeadset }: ReadOptions) => queue && document.hidden && !inHeadset?.();
+
 /** Reads a text aloud. Resolves at its end, or when the reading is stopped. */
 export function readAloud(text: string, options: ReadOptions = {}): Promise<void> {
   const isRead = options.control?.classList.contains('od-speaking');
   return new Promise((done) => {
     if (!options.queue) stopReading();
-    if (isRead) return done();
+    if (isRead || isUnwanted(options)) return done();
     waiting.push({ ...options, text, done });
     if (!current) void readNext();
   });
@@ -63,7 +68,8 @@ async function readNext(): Promise<void> {
     const speech = await requestSpeech(job, own.signal);
     made();
     control?.classList.add('od-speaking');
-    await play(speech, job.language, own.signal);
+    // On a slow line, the phone may have been put away since.
+    if (!isUnwanted(job)) await play(speech, job.language, own.signal);
   } catch {
     if (!own.signal.aborted) {
       toast('朗读暂不可用');

@@ -1,5 +1,5 @@
 import { announce, toast } from '../../core';
-import { readAloud, stopReading } from '../aloud/reading';
+import { readAloud, stopReading, type ReadOptions } from '../aloud/reading';
 import { odJoinSeg } from '../../core/speech/join-segments';
 import { spokenDraft, type SessionDraft } from '../sessions/session';
 import type { Changed, SpokenTalk } from '../sessions/talk-screen';
@@ -47,6 +47,8 @@ export class Conversation implements SpokenTalk {
       // Ends with the microphone: the voice link of a headset would take the microphone from the next recording.
       onBegin: (open) => void talkThroughHeadset((headset) => {
         this.headset = headset;
+        // In a pocket, the phone would go on aloud.
+        if (!headset && document.hidden) this.stopSpeaking();
         this.changed();
       }, open),
     }, signal);
@@ -216,11 +218,11 @@ export class Conversation implements SpokenTalk {
     this.speakTimer = window.setTimeout(() => {
       const text = turn.unspoken;
       turn.unspoken = '';
-      if (text) void this.speak(turn, text, { queue: true });
+      if (text) void this.speak(turn, text, { queue: true, inHeadset: () => this.headset !== '' });
     }, ms);
   }
 
-  private async speak(turn: Turn, text: string, options: { queue?: boolean; control?: HTMLElement }): Promise<void> {
+  private async speak(turn: Turn, text: string, options: ReadOptions): Promise<void> {
     const reading = readAloud(text, { ...options, language: turn.languages.to });
     this.spoken.push(turn);
     this.changed();
