@@ -6,7 +6,7 @@ import './listening.css';
 test('the text of a long lecture is grouped into few blocks, so that each new word is laid out quickly', () => {
   const cards = Array.from({ length: 2500 }, (_, index) => ({ pairs: [{ src: `${index}`, dst: '' }], t0: index, changedAt: 0 }));
   const pane = document.body.appendChild(document.createElement('div'));
-  render(cardBlocks(cards), pane);
+  render(cardBlocks({ cards, languages: { from: 'en', to: 'zh' } }), pane);
   expect([...pane.querySelectorAll('.src')].map(({ textContent }) => Number(textContent))).toEqual(cards.map(({ t0 }) => t0));
   const placed = [...pane.querySelectorAll('*')].filter((element) => getComputedStyle(element).contentVisibility === 'auto');
   expect(placed.length).toBeLessThan(100);

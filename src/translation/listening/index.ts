@@ -44,6 +44,8 @@ export function enter(visit: Visit): void {
   function chooseLanguages(): void {
     if (screen.isEnding) return;
     pickLanguage({ title: '对方说（识别语言）', current: talkConfig.listenSrc }, (listenSrc) => {
+      // For the next connection, if the second question is closed.
+      talkConfig.listenSrc = listenSrc;
       pickLanguage({ title: '译成', current: talkConfig.listenDst }, (listenDst) => {
         changeTalkConfig({ listenSrc, listenDst });
         lecture.reconnect();
@@ -52,27 +54,27 @@ export function enter(visit: Visit): void {
   }
 
   const subtitles = () => {
-    const { cards, live } = lecture;
+    const { cards, live, languages } = lecture;
     const speaking = live.src || live.dst;
     if (cards.length === 0 && !speaking) {
       return html`<div class="state od-ls-empty">${icon('microphone')}<span>聆听中…原文与译文会显示在这里</span></div>`;
     }
-    return html`${cardBlocks(cards)}${speaking
+    return html`${cardBlocks(lecture)}${speaking
       ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true">
-          <p class="src" lang=${talkConfig.listenSrc}>${live.src}<i class="od-cur"></i></p>
-          ${live.dst ? html`<p class="dst" lang=${talkConfig.listenDst}>${live.dst}</p>` : nothing}
+          <p class="src" lang=${languages.from}>${live.src}<i class="od-cur"></i></p>
+          ${live.dst ? html`<p class="dst" lang=${languages.to}>${live.dst}</p>` : nothing}
         </article>`
       : nothing}`;
   };
 
   const body = () => {
-    const { hasBegun, troubles } = lecture;
+    const { hasBegun, troubles, languages } = lecture;
     if (!hasBegun && troubles.hasNoMicrophone) {
       return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong>
         <button type="button" class="button primary" @click=${() => lecture.listen()}>重试</button></div>`;
     }
     if (!hasBegun) return html`<div class="state"><span class="od-spin"></span>正在开启同声传译…</div>`;
-    const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
+    const pair = `${languageOf(languages.from).short} → ${languageOf(languages.to).short}`;
     const dismiss = () => (troubles.hasNoMicrophone ? void lecture.listen() : lecture.note({ complaint: undefined }));
     return html`<div id="od-ls-flow" class="od-scroll">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
@@ -84,14 +86,14 @@ export function enter(visit: Visit): void {
   };
 
   function draw(): void {
-    const isLive = lecture.hasBegun;
+    const { hasBegun: isLive, languages: { from, to } } = lecture;
     render(
       html`<div id="od-talk-listen-root" class="od-scr" ?inert=${screen.isWaiting}>
         ${screenHead({
           title: isLive ? `同传 · ${fmtDur(Math.floor(lecture.seconds))}` : '同声传译',
           sub: isLive ? (lecture.headset ? '🎧 译文输出至耳机' : '字幕模式（未连接耳机）') : undefined,
           back: end,
-          actions: isLive ? pairPill(talkConfig.listenSrc, talkConfig.listenDst, chooseLanguages) : nothing,
+          actions: isLive ? pairPill(from, to, chooseLanguages) : nothing,
         })}
         ${body()}
       </div>`,

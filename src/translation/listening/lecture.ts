@@ -51,6 +51,11 @@ export class Lecture implements SpokenTalk {
     return this.interpreter.subtitles.live;
   }
 
+  /** The languages that are being heard and shown. The user may have chosen others for the next connection. */
+  get languages(): { from: string; to: string } {
+    return this.interpreter.languages;
+  }
+
   get mayHaveWords(): boolean {
     const { live, interpreter: { unheard } } = this;
     return this.cards.length > 0 || live.src !== '' || live.dst !== '' || (this.lostAt > 0 && unheard.length > 0);
@@ -121,7 +126,11 @@ export class Lecture implements SpokenTalk {
 
   private connect(earlier?: ReturnType<Interpreter['passOn']>): void {
     const { listenSrc: from, listenDst: to } = talkConfig;
-    const aloud = async () => Boolean((this.headset = await connectedHeadset()));
+    const aloud = async () => {
+      // Asked at each connection. The language of the speaker may have been chosen without the second question.
+      if (talkConfig.listenSrc !== this.languages.from && !this.microphone.signal.aborted) this.reconnect();
+      return Boolean((this.headset = await connectedHeadset()));
+    };
     this.interpreter = new Interpreter({ from, to, aloud }, {
       // Only a new text proves that the service works again: after an error it may still accept a connection.
       onText: () => this.note({ complaint: undefined }),
