@@ -96,6 +96,17 @@ test('a lecture without any words closes at once, also on a slow connection', as
   await page.clock.pauseAt(Date.now() + 10_000);
   await page.getByRole('button', { name: '返回' }).tap();
   await expect(page.locator('#od-home-text')).toBeVisible();
+  await expect(page.getByText('本次同传没有内容')).toHaveCount(0);
+});
+
+test('a lecture in which nothing was understood says so at its end', async ({ page, person }) => {
+  await page.clock.install();
+  await openLecture(page, person);
+  await expect(page.getByText(/同传 · 00:0[1-9]/)).toBeVisible();
+  // Before, words may still come.
+  await page.clock.runFor(6000);
+  await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.getByText('本次同传没有内容')).toBeVisible();
 });
 
 test('without a microphone and without a network, a lecture closes at once too', async ({ page, person }) => {
@@ -143,6 +154,22 @@ test('an error of the translation service stays shown after a reconnect, until n
   await expect(refusal).toBeVisible();
   await speak(page, [1, 2]);
   await expect(refusal).toBeHidden();
+});
+
+test('if only the speaker’s language is chosen, the next connection hears it, and the page names what is heard until then', async ({
+  page, person,
+}) => {
+  speech.keeps = true;
+  await openLecture(page, person);
+  await page.getByRole('button', { name: '语言：English 译成 中文' }).tap();
+  await page.getByRole('dialog', { name: '对方说（识别语言）' }).getByText('日本語').tap();
+  await expect(page.getByRole('dialog', { name: '译成' })).toBeVisible();
+  await page.goBack();
+  await expect(page.getByText('正在收听 · EN → 中')).toBeVisible();
+  expect(speech.heard).toHaveLength(1);
+  dropSockets();
+  await expect(page.getByText('正在收听 · 日 → 中')).toBeVisible();
+  expect(speech.heard.map(({ query }) => query.get('source_lang'))).toEqual(['en', 'ja']);
 });
 
 test('a sentence that an outage cut off from its translation gets it with the next one, if the first try fails', async ({

@@ -99,8 +99,11 @@ export class TalkScreen<Talk extends SpokenTalk> {
   /** The user ends the talk. `nothing` is the message for a talk without text. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
     if (this.isEnding) return this.mayLeave ? this.goOn() : undefined;
-    // Opened by mistake. Text that may still come is saved later.
-    if (!this.talk.mayHaveWords) return navigateBack('talk');
+    if (!this.talk.mayHaveWords) {
+      // Not when the screen was opened by mistake, or while text may still come, which is saved later.
+      if (this.talk.draft().duration_sec && this.talk.unheardSpeech().length === 0) toast(nothing);
+      return navigateBack('talk');
+    }
     const draft = await this.lastWords();
     const { view, signal } = this.visit;
     if (signal.aborted) return void (draft && saveQuietly(this.own, draft));
