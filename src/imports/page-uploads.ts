@@ -38,7 +38,6 @@ export async function dropUpload(task: ImportTask): Promise<void> {
 export async function sendQueued(): Promise<void> {
   if (running) return;
   const release = holdReload('import');
-  pauses = 0;
   try {
     for (let task = nextTask(); task; task = nextTask()) {
       running = { task, scope: new AbortController() };
@@ -90,7 +89,7 @@ const MAX_BREAKS = 8;
 let breaks = 0;
 let retryTimer = 0;
 
-/** After a broken connection, all uploads wait for a growing pause. */
+/** While the service can't be reached or refuses everything, all uploads wait for growing pauses. */
 async function waitForNetwork(task: ImportTask, { message }: Error): Promise<void> {
   if (task.pct > 0 && breaks >= MAX_BREAKS && (await isServiceReachable())) {
     breaks = 0;
@@ -125,12 +124,6 @@ export function sendDue(): void {
   if (due.length > 0) void sendQueued();
 }
 
-/** Many small files exceed the service's requests a minute. The pauses are limited, for each try uploads a whole file. */
-const MAX_PAUSES = 5;
-let pauses = 0;
-
-const pauseFor = (seconds = 30) => new Promise<void>((resolve) => setTimeout(resolve, Math.min(300, Math.max(1, seconds)) * 1000));
-
 function fileGone(task: ImportTask): void {
   releaseFile(task);
   changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
@@ -142,7 +135,7 @@ const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => tru
 const requeue = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, err: '' });
 
 async function accepted(task: ImportTask, record: Recording): Promise<void> {
-  pauses = breaks = 0;
+  breaks = 0;
   if (!isListed(task)) return void (await removeRecording(record.id));
   // The record id is stored before the file is deleted: a page killed in between must not ask for the file again.
   followWork(task, record);
@@ -153,12 +146,9 @@ async function accepted(task: ImportTask, record: Recording): Promise<void> {
 async function refused(task: ImportTask, refusal: ServiceError): Promise<void> {
   const { status, message } = refusal;
   if (status === 401 && !loadTokens().access) return requeue(task);
-  const { data: record, error } = (refusal.cause ?? {}) as ApiEnvelope<Recording>;
+  if (!(await countsAsTry(refusal))) return waitForNetwork(task, refusal);
+  const { data: record } = (refusal.cause ?? {}) as ApiEnvelope<Recording>;
   const verdict = verdictOf(refusal);
-  if (verdict === 'throttled' && pauses++ < MAX_PAUSES) {
-    requeue(task);
-    return pauseFor(typeof error === 'object' ? error.retryAfter : undefined);
-  }
   countFailure(task, status, message);
   if (record?.id && /没识别到说话|ASR|empty\s+transcript/i.test(message)) {
     changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });
@@ -166,7 +156,7 @@ async function refused(task: ImportTask, refusal: ServiceError): Promise<void> {
   }
   // A kept file would be uploaded again at the next start.
   if (verdict === 'final') await forgetFile(task);
-  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now(), await countsAsTry(refusal));
+  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now());
   const err = verdict === 'throttled' ? '请求过于频繁' : refusalText(status, message, verdict);
   const stopped = { state: 'upload_failed', err } as const;
   changeTask(task, { ...stopped, retryable: verdict !== 'final', retries, nextRetryAt });
