@@ -133,6 +133,39 @@ test.each([
   await vi.waitFor(() => expect(loadTokens().access).toBe('new-access'));
 });
 
+test('after a minute of refusals, a refresh is repeated every 40 s; as soon as ever after one whose reply may be lost', async () => {
+  vi.useFakeTimers();
+  hold(session('refused', 5));
+  const refusedAfter = (ms: number) => () => new Promise<Response>((resolve) => {
+    setTimeout(() => resolve(new Response('', { status: 503 })), ms);
+  });
+  let asked = Date.now();
+  /** The pauses before the next refreshes, in tens of seconds. */
+  const pauses = async (count: number, answer: () => Promise<Response>) => {
+    const found: number[] = [];
+    service.answer = () => {
+      found.push(Math.round((Date.now() - asked) / 10_000));
+      asked = Date.now();
+      return answer();
+    };
+    while (found.length < count) {
+      await vi.advanceTimersByTimeAsync(1000);
+      // The browser's locks take real time: this answer comes after theirs.
+      await navigator.locks.query();
+    }
+    return found;
+  };
+  ensureFreshToken().catch(() => undefined);
+  expect(await pauses(9, refusedAfter(0))).toEqual([0, 1, 1, 1, 1, 1, 1, 4, 4]);
+  expect(await pauses(2, refusedAfter(25_000))).toEqual([4, 4]);
+  expect(await pauses(2, () => Promise.reject(new TypeError('Failed to fetch')))).toEqual([4, 1]);
+  expect(await pauses(3, refusedAfter(0))).toEqual([1, 1, 1]);
+  await pauses(1, () => Promise.resolve(Response.json(session('new', 3600))));
+  await silence(1);
+  expect(loadTokens().access).toBe('new-access');
+  vi.useRealTimers();
+});
+
 test('a late reply to a token refresh doesn’t undo a logout', async () => {
   hold(session('old', 100));
   let finish!: (response: Response) => void;

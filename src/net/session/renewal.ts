@@ -33,30 +33,42 @@ let inFlightRefresh: Promise<void> | null = null;
 export function refreshAccess(): Promise<void> {
   if (!inFlightRefresh) {
     const seen = loadTokens().refresh;
+    const started = performance.now();
     // The old pair is used up: a reload before the reply is stored would sign the user out.
     const allowReload = holdReload('session is renewed');
     inFlightRefresh = inTurn(() => whenRestored().then(() => refreshOnce(seen))).finally(() => {
       allowReload();
       inFlightRefresh = null;
     });
-    inFlightRefresh.catch(() => repeatSoon(seen));
+    inFlightRefresh.catch((error: unknown) => repeatSoon(seen, started, error instanceof Refused));
   }
   return inFlightRefresh;
 }
 
+/** The service has replied without tokens, so that the used one is most likely still valid. */
+class Refused extends Error {}
+
 const AGAIN_MS = 10_000;
+/** From one start to the next, after a minute of refusals: a gateway may refuse what the service has carried out. */
+const REFUSED_AGAIN_MS = 40_000;
 let again: ReturnType<typeof setTimeout> | undefined;
+/** The refresh token of the last failed renewal, and since when the service has only refused it. */
+let failed: string | null;
+let refusedSince: number;
 
 /**
  * Repeats a failed renewal: its reply may be lost, and the service accepts the used token only for another minute. The old
  * access token may still seem valid, because this device's clock is behind.
  */
-function repeatSoon(used: string | null): void {
+function repeatSoon(used: string | null, started: number, isRefused: boolean): void {
+  if (!isRefused || failed !== used) refusedSince = started;
+  failed = used;
+  const next = started - refusedSince < 60_000 ? 0 : started + REFUSED_AGAIN_MS;
   clearTimeout(again);
   again = setTimeout(() => {
     // Another tab may have renewed the session, and the user may have signed out.
     if (used && loadTokens().refresh === used) refreshAccess().catch(() => undefined);
-  }, AGAIN_MS);
+  }, Math.max(AGAIN_MS, next - performance.now()));
 }
 
 /** Delay until another tab sees a change of localStorage. */
@@ -98,7 +110,7 @@ async function refreshOnce(seen: string | null): Promise<void> {
     expireSession();
     throw new Error('refresh token expired');
   }
-  if (!pair) throw new Error(`refresh HTTP ${status}`);
+  if (!pair) throw new Refused(`refresh HTTP ${status}`);
   saveTokens(pair);
 }
 
