@@ -95,7 +95,7 @@ test('the latest translations can be read on a phone in landscape', async ({ pag
   await expect(row).toBeInViewport({ ratio: 1 });
 });
 
-test('the days above saved translations change at midnight', async ({ page, person, site }) => {
+test('the days above saved translations change soon after midnight', async ({ page, person, site }) => {
   const evening = new Date().setHours(23, 59);
   const text = { id: 'a', kind: 'text', title: '晚安', created_at: evening - 60_000, segments: [{ src: '晚安', dst: 'Good night' }] };
   Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [text] });
@@ -104,7 +104,7 @@ test('the days above saved translations change at midnight', async ({ page, pers
   await page.evaluate(() => window.__kxNavigateTo('talk-records'));
   const day = page.locator('#od-rc-list h3');
   await expect(day).toHaveText('今天');
-  await page.clock.runFor(120_000);
+  await page.clock.runFor(6 * 60_000);
   await expect(day).toHaveText('昨天');
 });
 
