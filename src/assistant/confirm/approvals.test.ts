@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
 import { decisionsOn } from '../../core/drafts/stored-decisions';
 import { userLeaves } from '../../net/user-change';
-import { decideHere, editText, goneDrafts, groups, hasSent, isSentAsAnother, load, dismissGone, shown } from './approvals';
+import { decideHere, editText, followOutcomes, goneDrafts, groups, hasSent, isSentAsAnother, load, dismissGone, shown } from './approvals';
 import { refuseAll } from './decide';
 import { draftText } from './text';
 
@@ -85,6 +85,32 @@ test('a mail whose approval got no reply is neither refused nor sent as a duplic
   expect(groups()).toMatchObject([{ run: { id: 'c' }, duplicates: [] }]);
   expect(isSentAsAnother(groups()[0]!), 'the user is told').toBe(true);
   expect(service.to('approve')).toHaveLength(1);
+});
+
+test('during an outage, the outcome of an approval is looked for ever more seldom, never by a hidden page, and found after it', async () => {
+  const screen = new AbortController();
+  answer = noNetwork;
+  runs = [mail('a')];
+  await load('r');
+  followOutcomes(screen.signal);
+  void decideHere(groups()[0]!, true);
+  await vi.waitFor(() => expect(service.to('approve')).toHaveLength(1));
+  service.answer = noNetwork;
+  const readsIn = async (minutes: number) => {
+    const before = service.calls.length;
+    await vi.advanceTimersByTimeAsync(minutes * 60_000);
+    return service.calls.length - before;
+  };
+  await readsIn(2);
+  // Each has two retries.
+  expect(await readsIn(10)).toBeLessThan(3 * 40);
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  expect(await readsIn(2)).toBe(0);
+  hidden.mockRestore();
+  service.answer = () => Response.json({ ok: true, data: { runs: [{ ...mail('a'), pending_approvals: [] }] } });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(decisionsOn('r')).toMatchObject([{ decision: { state: 'sent' } }]);
+  screen.abort();
 });
 
 test('a mail whose sending failed and that is then refused counts as never sent', async () => {

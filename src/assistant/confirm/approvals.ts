@@ -119,10 +119,19 @@ const LOOK_AGAIN_MS = 3000;
 /** For screens with drafts: reads them again while the outcome of a run or a decision is open, and when the user returns. */
 export function followOutcomes(signal: AbortSignal): void {
   const look = () => load(shown.recordId, true);
+  let since = performance.now();
+  let lookedAt = 0;
   // Each look waits for the one before: on a slow connection, it would make its reply outdated.
   const lookAgain = async () => {
     if (signal.aborted) return;
-    if (runsAtWork().length > 0 || isAwaitingOutcome()) await look();
+    const now = performance.now();
+    const isOpen = runsAtWork().length > 0 || isAwaitingOutcome();
+    if (!isOpen || document.hidden) since = now;
+    // After a minute, the pauses grow with the wait: the service may be down.
+    else if (now - lookedAt >= (now - since) / 20) {
+      lookedAt = now;
+      await look();
+    }
     setTimeout(lookAgain, LOOK_AGAIN_MS);
   };
   setTimeout(lookAgain, LOOK_AGAIN_MS);
