@@ -92,15 +92,19 @@ test('a ticked todo is done on all screens, can be reopened, and is sent again i
   await expect.poll(() => final.metadata?.todo_status).toMatchObject({ 1: 'done' });
 });
 
-test('the list of today shows five todos first, and the others after a tap', async ({ page, person }) => {
+test('the list of today shows five todos first, and the others after a tap; later ones name their day and recording', async ({
+  page, person,
+}) => {
   const old = Array.from({ length: 6 }, (_, index) => ({ title: `旧事${index}`, due: day(-9) }));
-  person.has({ title: '周一例会', todos: [...old, { title: '写周报', due: day(0) }] });
+  person.has({ title: '周一例会', todos: [...old, { title: '写周报', due: day(0) }, { title: '发报价', owner: '我', due: day(20) }] });
   await person.open();
   await go(page, 'todohub');
   await expect(page.getByRole('checkbox')).toHaveCount(5);
   await page.getByRole('button', { name: '还有 2 件' }).tap();
   await expect(page.getByRole('checkbox')).toHaveCount(7);
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
+  await page.getByRole('button', { name: '以后 1' }).tap();
+  await expect(page.getByRole('listitem')).toHaveText(/发报价\s+\d+月\d+日 到期 · 周一例会/);
 });
 
 test('drafts that are too old for the list of todos are counted there, and found among the messages', async ({ page, person, site }) => {

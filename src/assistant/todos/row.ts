@@ -37,12 +37,14 @@ function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
     const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');
     parts.push(html`<b>未指派</b> · <button type="button" data-assign=${id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`);
   }
-  if (bucket !== 'today' && due) parts.push(dueText(due));
+  const day = bucket !== 'today' && due ? dueText(due) : '';
+  if (day) parts.push(day);
   if (typeof at === 'number') {
     parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`}
       @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);
   }
-  if (parts.length === 0 && record_title) parts.push(record_title);
+  // Beside a day to come there is room for the recording: two todos may differ only by theirs.
+  if (record_title && parts.length === (day && bucket !== 'overdue' ? 1 : 0)) parts.push(html`<span>${record_title}</span>`);
   return parts.map((part, index) => (index ? html` · ${part}` : part));
 }
 
