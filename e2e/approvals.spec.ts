@@ -80,6 +80,32 @@ test('the edited text of a draft survives other decisions and reloads, and is se
   expect(workOf(account).sent.map(({ body }) => body)).toEqual(['报价：原文', '合同：最后']);
 });
 
+test('a mail drafted after its minutes were opened is listed when their tab is shown again, and when the user returns', async ({
+  page, person, site,
+}) => {
+  person.has({ id: 'a', title: '客户会', summary: '谈了价格' });
+  const account = site.service.store.account(person.phone);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('summary'));
+  await expect(page.getByText('谈了价格')).toBeVisible();
+  const mails = page.locator('[data-zdt-draftrows] .t');
+  const comeBack = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await settle(page);
+  drafted(account, 'a', '报价');
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await page.getByRole('tab', { name: '纪要' }).tap();
+  await expect(mails).toHaveText(['邮件 · 报价']);
+  drafted(account, 'a', '合同');
+  await comeBack();
+  await expect(mails).toHaveText(['邮件 · 报价', '邮件 · 合同']);
+  // They stay if they can't be read again.
+  site.service.faults.add({ path: 'agent/runs', status: 503 });
+  await comeBack();
+  await expect.poll(() => site.service.log.filter(({ status }) => status === 503)).toHaveLength(3);
+  await settle(page);
+  await expect(mails).toHaveCount(2);
+});
+
 test('copies of a sent mail are never offered again, even while the service still lists them', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会', summary: '谈了价格' });
   const account = site.service.store.account(person.phone);

@@ -20,6 +20,7 @@ import { progressBody, progressHead } from './progress/progress-view';
 import { peopleCount } from './content/speakers';
 import { shown, type Tab } from './shown';
 import { stopSound } from './stop-sound';
+import { renewDrafts } from './summary/drafts';
 import { summaryTab } from './summary/summary-tab';
 import { tabRow, type TabName } from './tab-row';
 import { talkAskTab, talkSummaryTab, talkTranscriptTab } from './talk/talk-tabs';
@@ -164,6 +165,7 @@ function paint(visit: Visit): void {
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
   if (shown.tab === 'chat') followChat();
   if (shown.tab === 'chat' && !document.hidden) chatAbout(content.of).noteSeen();
+  if (shown.tab === 'summary' && isOtherTab) renewDrafts();
 }
 
 /**
@@ -226,7 +228,7 @@ const REDRAW_ON = ['record-changed', 'detail-changed', 'playback-changed', 'todo
 export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
   for (const name of REDRAW_ON) on(name, () => paint(visit), signal);
-  onReturn(() => paint(visit), signal);
+  onReturn(renewDrafts, signal);
   signal.addEventListener('abort', () => {
     noteScrollPosition(view);
     markShown(view, false);

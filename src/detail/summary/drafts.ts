@@ -17,15 +17,23 @@ const KINDS: { [tool: string]: string } = {
 
 const SHOWN = 3;
 
-export async function pendingDrafts(id: string): Promise<Approval[]> {
-  const { runs } = await read<{ runs?: { id: string; pending_approvals?: unknown[] }[] }>(API.agentRunsOf(id), { retries: 2 });
-  return listOf(runs).flatMap((run) => approvalsOf(run).filter((draft) => isOffered(id, draftId(run.id, draft.id))));
-}
+type ListedRun = { id: string; pending_approvals?: unknown[] };
 
-const drafts = furtherData(({ id }) => pendingDrafts(id));
+const runsOf = async (id: string) => listOf((await read<{ runs?: ListedRun[] }>(API.agentRunsOf(id), { retries: 2 })).runs);
+
+const waitingIn = (id: string, runs: ListedRun[]): Approval[] =>
+  runs.flatMap((run) => approvalsOf(run).filter((draft) => isOffered(id, draftId(run.id, draft.id))));
+
+export const pendingDrafts = async (id: string) => waitingIn(id, await runsOf(id));
+
+// The user may return before the network does: the known drafts stay.
+const known = furtherData<ListedRun[] | undefined>(({ id }, before) => runsOf(id).catch(() => before));
+
+/** Redraws the recording and asks for its drafts again: the assistant writes them some time after the minutes. */
+export const renewDrafts = known.renew;
 
 export function draftsCard(record: Recording): TemplateResult | typeof nothing {
-  const waiting = drafts.of(record) ?? [];
+  const waiting = waitingIn(record.id, known.of(record) ?? []);
   if (waiting.length === 0) return nothing;
   const row = (content: TemplateResult) =>
     html`<li><button type="button" class="r" data-zdt="confirmrow" @click=${() => navigateTo('confirm')}>${content}</button></li>`;
@@ -43,4 +51,4 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
   </section>`;
 }
 
-on('drafts-changed', drafts.renew);
+on('drafts-changed', renewDrafts);
