@@ -436,23 +436,29 @@ test('a mail is sent at once while an earlier read of the drafts hangs', async (
   line.open();
 });
 
-test('a mail that could not be sent is reported in a toast after the user has left the drafts', async ({ page, person, site }) => {
-  person.has({ id: 'a', title: '客户会' });
-  drafted(site.service.store.account(person.phone), 'a', '报价');
-  await page.clock.install();
-  await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  const line = gate();
-  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', until: line.opened });
-  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await page.evaluate(() => window.__kxNavigateTo('rec'));
-  line.open();
-  await expect(async () => {
-    await page.clock.runFor(1000);
-    // The toast is gone soon: a limited wait could miss it on a busy machine.
-    expect(await page.getByText('「报价」操作失败：网络异常。').isVisible()).toBe(true);
-  }).toPass();
-});
+for (const [when, fault] of [
+  ['', { path: 'agent/runs/*', method: 'POST' }],
+  [' without a network', { path: '*' }],
+] as const) {
+  test(`a mail that could not be sent${when} is reported in a toast after the user has left the drafts`, async ({ page, person, site }) => {
+    person.has({ id: 'a', title: '客户会' });
+    drafted(site.service.store.account(person.phone), 'a', '报价');
+    await page.clock.install();
+    await person.open();
+    await page.evaluate(() => window.__kxNavigateTo('confirm'));
+    await expect(card(page, '报价')).toBeVisible();
+    const line = gate();
+    site.service.faults.add({ ...fault, drop: 'request', until: line.opened });
+    await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+    await page.evaluate(() => window.__kxNavigateTo('rec'));
+    line.open();
+    await expect(async () => {
+      await page.clock.runFor(1000);
+      // The toast is gone soon: a limited wait could miss it on a busy machine.
+      expect(await page.getByText('「报价」操作失败：网络异常。').isVisible()).toBe(true);
+    }).toPass();
+  });
+}
 
 test('the toast of a sent mail names it while another recording is open; the same mail drafted again has a warning', async ({
   page, person, site,

@@ -1,5 +1,6 @@
 import { backUp, dataOwner, FIRST_API, isFirstUser, loadJson, saveJson, whenUserLeaves, type ServiceError } from '../../net';
 import { App, define } from '../app';
+import { $ } from '../dom';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
 import { isArchivedTranslation } from './progress';
@@ -62,7 +63,9 @@ async function loadList(): Promise<void> {
       emit('records-changed', {});
       throw error;
     }
-    if (!toldOffline) toast(`${(error as ServiceError).status ? '服务暂时不可用' : '离线模式'} · 显示已缓存记录`);
+    // Another message stays, perhaps that a mail wasn't sent: the next failed read says this.
+    if (toldOffline || $('#kx-toast.show')) return;
+    toast(`${(error as ServiceError).status ? '服务暂时不可用' : '离线模式'} · 显示已缓存记录`);
     toldOffline = true;
   }
 }
