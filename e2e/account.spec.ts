@@ -218,6 +218,8 @@ test('one-key sign-in doesn\'t replace an open form; its session survives the lo
     const written = await page.evaluate(() => ({ ...localStorage }));
     site.service.store.expireAccess(phone);
     await page.evaluate(work);
+    // Waits for the simulated shell's writes: the reload would cut them short, unlike those of a real one.
+    await page.evaluate(() => window.Capacitor!.Plugins!.KestroNative!.getBackupBundle!());
     site.service.store.expireAccess(phone);
     await page.evaluate((all) => Object.assign(localStorage, all), written);
     const asked = site.service.log.length;
