@@ -193,7 +193,7 @@ test('an import that fails with status 502 is retried automatically, at growing 
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('no file is uploaded while the service refuses all requests as too many, and it arrives soon afterwards', async ({ page, person, site }) => {
+test('no file is uploaded while the service refuses all requests as too many; it arrives afterwards, even if a connection breaks', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   await page.waitForFunction(() => 'version' in window.__kxImport);
@@ -208,8 +208,12 @@ test('no file is uploaded while the service refuses all requests as too many, an
       await settle(page);
     }
   };
-  await pass(5);
+  await pass(45);
   expect(uploads).toBe(0);
+  site.service.faults.clear();
+  site.service.faults.add({ path: 'records', method: 'POST', drop: 'request', delayMs: 60 });
+  await pass(6);
+  expect(uploads).toBeGreaterThan(0);
   site.service.faults.clear();
   await pass(6);
   await expect.poll(() => states(page)).toEqual(['一.wav done']);

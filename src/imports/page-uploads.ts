@@ -91,14 +91,17 @@ let retryTimer = 0;
 
 /** While the service can't be reached or refuses everything, all uploads wait for growing pauses. */
 async function waitForNetwork(task: ImportTask, { message }: Error): Promise<void> {
-  if (task.pct > 0 && breaks >= MAX_BREAKS && (await isServiceReachable())) {
+  const wasSent = task.pct > 0;
+  if (wasSent && breaks >= MAX_BREAKS && (await isServiceReachable())) {
     breaks = 0;
     countFailure(task, 0, message);
     return changeTask(task, { state: 'upload_failed', err: message });
   }
   for (const one of [task, ...inState('queued')]) changeTask(one, { state: 'waiting_network', pct: 0 });
   clearTimeout(retryTimer);
-  retryTimer = window.setTimeout(sendWaiting, Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** breaks++));
+  retryTimer = window.setTimeout(sendWaiting, Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** breaks));
+  // An outage, in which no file is sent, leaves some tries for the time after it.
+  if (wasSent || breaks < MAX_BREAKS - 2) breaks++;
 }
 
 function sendWaiting(): void {
