@@ -7,9 +7,10 @@ afterEach(() => void vi.useRealTimers());
 test('the list is read again until the recording of another device is finished, ever more rarely for one that is stuck', async () => {
   vi.useFakeTimers();
   const created_at = new Date().toISOString();
+  let updated_at = created_at;
   let isPending = true;
   const loadList = vi.fn(async () => {
-    App.records = [{ id: 'of another device', created_at, metadata: { asr_pending: isPending } }];
+    App.records = [{ id: 'of another device', created_at, updated_at, metadata: { asr_pending: isPending } }];
     emit('records-changed', {});
   });
   define({ loadList });
@@ -21,6 +22,10 @@ test('the list is read again until the recording of another device is finished, 
     return loadList.mock.calls.length;
   };
   expect([await readsIn(2), await readsIn(118), await readsIn(60)]).toEqual([8, expect.closeTo(45, -1), 12]);
+  // It is transcribed again.
+  updated_at = new Date().toISOString();
+  await loadList();
+  expect(await readsIn(2)).toBe(8);
   isPending = false;
   expect([await readsIn(60), await readsIn(60)]).toEqual([1, 0]);
 });
