@@ -84,7 +84,7 @@ test('expired recordings don’t slow down the requests for new ones', async () 
 test('expired recordings are asked for one after the other, past one without an answer; those of days ago are no news', async () => {
   const notifyResult = vi.fn(async () => undefined);
   window.KestroNative = { notifyResult };
-  const ids = ['unanswered', 'old', 'older', 'oldest', 'today'];
+  const ids = ['oldest', 'older', 'old', 'today', 'unanswered'];
   for (const id of ids) records.set(id, { id, summary: '纪要' });
   const [today, longAgo] = [Date.now() - 3 * 3_600_000, Date.now() - 3 * 86_400_000];
   // The address of the sound was lost.
