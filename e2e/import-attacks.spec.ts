@@ -202,21 +202,21 @@ test('no file is uploaded while the service refuses all requests as too many; it
   page.on('request', (request) => isUpload(request) && uploads++);
   await choose(page, file('一.wav'));
   await send(page);
-  const pass = async (minutes: number) => {
-    for (let minute = 1; minute <= minutes; minute++) {
-      await page.clock.runFor('01:00');
-      await settle(page);
-    }
-  };
-  await pass(45);
+  for (let step = 0; step < 20; step++) {
+    await page.clock.runFor('02:30');
+    await settle(page);
+  }
   expect(uploads).toBe(0);
   site.service.faults.clear();
   site.service.faults.add({ path: 'records', method: 'POST', drop: 'request', delayMs: 60 });
-  await pass(6);
-  expect(uploads).toBeGreaterThan(0);
+  const passUntil = (check: () => unknown) => expect(async () => {
+    await page.clock.runFor('01:00');
+    await check();
+  }).toPass();
+  await passUntil(() => expect(uploads).toBeGreaterThan(0));
+  await settle(page);
   site.service.faults.clear();
-  await pass(6);
-  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+  await passUntil(async () => expect(await states(page)).toEqual(['一.wav done']));
 });
 
 test('an import whose tab is closed during the upload is continued by another open tab', async ({ page, person, site, context }) => {

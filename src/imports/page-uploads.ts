@@ -100,8 +100,8 @@ async function waitForNetwork(task: ImportTask, { message }: Error): Promise<voi
   for (const one of [task, ...inState('queued')]) changeTask(one, { state: 'waiting_network', pct: 0 });
   clearTimeout(retryTimer);
   retryTimer = window.setTimeout(sendWaiting, Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** breaks));
-  // An outage, in which no file is sent, leaves some tries for the time after it.
-  if (wasSent || breaks < MAX_BREAKS - 2) breaks++;
+  // An outage, in which no file is sent, leaves two tries for the time after it.
+  breaks = wasSent ? breaks + 1 : Math.min(breaks + 1, MAX_BREAKS - 2);
 }
 
 function sendWaiting(): void {

@@ -17,7 +17,7 @@ export function watchOthers(): void {
     const awaited = App.records.filter((record) => stateOf(record) === 'transcribing' && !pending.has(record.id));
     if (awaited.length === 0) return;
     // Grows with the wait: a recording may be stuck for hours. An old one that is transcribed again has been changed just now.
-    const begun = awaited.map(({ created_at, updated_at = created_at }) => timeOf({ created_at: updated_at }));
+    const begun = awaited.map(({ created_at, updated_at }) => timeOf({ created_at: updated_at ?? created_at }));
     const pauseMs = (Date.now() - Math.max(...begun)) / 10;
     // The return to a hidden page reads the list anyway.
     timer = window.setTimeout(() => document.hidden || rereadList(), Math.min(LONGEST_MS, Math.max(SHORTEST_MS, pauseMs)));
