@@ -159,7 +159,8 @@ test('after a minute of refusals, a refresh is repeated every 40 s; as soon as e
   expect(await pauses(9, refusedAfter(0))).toEqual([0, 1, 1, 1, 1, 1, 1, 4, 4]);
   expect(await pauses(2, refusedAfter(25_000))).toEqual([4, 4]);
   expect(await pauses(2, () => Promise.reject(new TypeError('Failed to fetch')))).toEqual([4, 1]);
-  expect(await pauses(3, refusedAfter(0))).toEqual([1, 1, 1]);
+  expect(await pauses(3, () => new Promise(() => undefined))).toEqual([1, 4, 4]);
+  expect(await pauses(3, refusedAfter(0))).toEqual([4, 1, 1]);
   await pauses(1, () => Promise.resolve(Response.json(session('new', 3600))));
   await silence(1);
   expect(loadTokens().access).toBe('new-access');
