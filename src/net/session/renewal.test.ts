@@ -133,9 +133,12 @@ test.each([
   await vi.waitFor(() => expect(loadTokens().access).toBe('new-access'));
 });
 
-test('after a minute of refusals, a refresh is repeated every 40 s; as soon as ever after one whose reply may be lost', async () => {
+test.each([
+  ['has no reply', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['a gateway has given up waiting for', () => Promise.resolve(new Response('', { status: 504 }))],
+])('after a minute of refusals, a refresh is repeated every 40 s; as soon as ever after one that %s', async (name, lost) => {
   vi.useFakeTimers();
-  hold(session('refused', 5));
+  hold(session(name, 5));
   const refusedAfter = (ms: number) => () => new Promise<Response>((resolve) => {
     setTimeout(() => resolve(new Response('', { status: 503 })), ms);
   });
@@ -158,7 +161,7 @@ test('after a minute of refusals, a refresh is repeated every 40 s; as soon as e
   ensureFreshToken().catch(() => undefined);
   expect(await pauses(9, refusedAfter(0))).toEqual([0, 1, 1, 1, 1, 1, 1, 4, 4]);
   expect(await pauses(2, refusedAfter(25_000))).toEqual([4, 4]);
-  expect(await pauses(2, () => Promise.reject(new TypeError('Failed to fetch')))).toEqual([4, 1]);
+  expect(await pauses(2, lost)).toEqual([4, 1]);
   expect(await pauses(3, () => new Promise(() => undefined))).toEqual([1, 4, 4]);
   expect(await pauses(3, refusedAfter(0))).toEqual([4, 1, 1]);
   await pauses(1, () => Promise.resolve(Response.json(session('new', 3600))));

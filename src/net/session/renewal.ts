@@ -110,7 +110,8 @@ async function refreshOnce(seen: string | null): Promise<void> {
     expireSession();
     throw new Error('refresh token expired');
   }
-  if (!pair) throw new Refused(`refresh HTTP ${status}`);
+  // With 504, a gateway has given up waiting: the service may still renew the session.
+  if (!pair) throw new (status === 504 ? Error : Refused)(`refresh HTTP ${status}`);
   saveTokens(pair);
 }
 
