@@ -170,19 +170,24 @@ test('a failed import shows its reason and can be retried', async ({ page, perso
   expect(counted).toEqual([['upload_failed', 502], ['upload_ok', undefined], ['upload_ok', undefined]]);
 });
 
-test('once the quota is used up, no further imports are uploaded; a retry uploads all of them', async ({ page, person, site }) => {
-  await person.open();
-  const uploads = () => site.service.log.filter(({ method, path }) => method === 'POST' && path === 'records').length;
-  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(402, 'QUOTA_EXCEEDED', '本月额度已用完') });
-  const before = uploads();
-  await choose(page, ['一', '二', '三'].map((name) => file(`${name}.wav`)));
-  await sheet(page).getByRole('button', { name: '导入 3 个文件' }).tap();
-  await expect(page.locator('.kx-rl-task', { hasText: '本月额度已用完' })).toHaveCount(3);
-  expect(uploads()).toBe(before + 1);
-  site.service.faults.clear();
-  await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
-  await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
-});
+for (const [situation, reason, fault] of [
+  ['once the quota is used up', '本月额度已用完', refusal(402, 'QUOTA_EXCEEDED', '本月额度已用完')],
+  ['once a gateway limits the uploads a minute', '请求过于频繁', { status: 429, body: '<html>' }],
+] as const) {
+  test(`${situation}, no further imports are uploaded; a retry uploads all of them`, async ({ page, person, site }) => {
+    await person.open();
+    const uploads = () => site.service.log.filter(({ method, path }) => method === 'POST' && path === 'records').length;
+    site.service.faults.add({ path: 'records', method: 'POST', ...fault });
+    const before = uploads();
+    await choose(page, ['一', '二', '三'].map((name) => file(`${name}.wav`)));
+    await sheet(page).getByRole('button', { name: '导入 3 个文件' }).tap();
+    await expect(page.locator('.kx-rl-task', { hasText: reason })).toHaveCount(3);
+    expect(uploads()).toBe(before + 1);
+    site.service.faults.clear();
+    await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
+    await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
+  });
+}
 
 test('an import whose minutes are missing gets them on a retry', async ({ page, person, site }) => {
   await person.open();

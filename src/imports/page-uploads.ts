@@ -163,8 +163,8 @@ async function refused(task: ImportTask, refusal: ServiceError): Promise<void> {
   const err = verdict === 'throttled' ? '请求过于频繁' : refusalText(status, message, verdict);
   const stopped = { state: 'upload_failed', err } as const;
   changeTask(task, { ...stopped, retryable: verdict !== 'final', retries, nextRetryAt });
-  // The service refuses the account: the other uploads would fail too.
-  if (verdict === 'account') for (const one of inState('queued')) changeTask(one, stopped);
+  // The service refuses the account, or too many uploads: the others would fail too.
+  if (verdict === 'account' || verdict === 'throttled') for (const one of inState('queued')) changeTask(one, { ...stopped, nextRetryAt });
 }
 
 /** Retries a task, and those that were stopped together with it without an upload of their own. */
