@@ -9,7 +9,7 @@ interface FurtherData<Data> {
   renew(): void;
 }
 
-/** Data about recordings that have addresses of their own. `ask` gets the earlier data, which may still hold. */
+/** Data about recordings that have addresses of their own. `ask` gets the earlier data, which may still hold, and stay if it fails. */
 export function furtherData<Data>(ask: (record: Recording, before?: Data) => Promise<Data>): FurtherData<Data> {
   const known = new Map<string, { readAt?: number; data?: Data }>();
 
@@ -17,7 +17,7 @@ export function furtherData<Data>(ask: (record: Recording, before?: Data) => Pro
     const before = known.get(record.id)?.data;
     const now = { readAt, data: before };
     known.set(record.id, now);
-    now.data = await ask(record, before).catch(() => undefined);
+    now.data = await ask(record, before).catch(() => before);
     if (now.data !== before) repaint();
   }
 

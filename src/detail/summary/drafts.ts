@@ -26,8 +26,7 @@ const waitingIn = (id: string, runs: ListedRun[]): Approval[] =>
 
 export const pendingDrafts = async (id: string) => waitingIn(id, await runsOf(id));
 
-// The user may return before the network does: the known drafts stay.
-const known = furtherData<ListedRun[] | undefined>(({ id }, before) => runsOf(id).catch(() => before));
+const known = furtherData(({ id }) => runsOf(id));
 
 /** Redraws the recording and asks for its drafts again: the assistant writes them some time after the minutes. */
 export const renewDrafts = known.renew;
