@@ -2,8 +2,9 @@ import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/telemetry/track';
 import { holdReload, loadTokens, newKey, whenUserLeaves, type ApiEnvelope, type ServiceError } from '../net';
-import { afterFailure, countsAsTry, createdRecord, isOwn, isServiceReachable, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
-import type { Verdict } from '../pipeline';
+import {
+  afterFailure, concernsAll, countsAsTry, createdRecord, isOwn, isServiceReachable, rereadList, UPLOAD_LIMITS, verdictOf, type Verdict,
+} from '../pipeline';
 import { isDueAgain } from './due-again';
 import { followWork } from './follow-work';
 import { fileOf, forgetFile, releaseFile } from './held-files';
@@ -163,8 +164,7 @@ async function refused(task: ImportTask, refusal: ServiceError): Promise<void> {
   const err = verdict === 'throttled' ? '请求过于频繁' : refusalText(status, message, verdict);
   const stopped = { state: 'upload_failed', err } as const;
   changeTask(task, { ...stopped, retryable: verdict !== 'final', retries, nextRetryAt });
-  // The service refuses the account, or too many uploads: the others would fail too.
-  if (verdict === 'account' || verdict === 'throttled') for (const one of inState('queued')) changeTask(one, { ...stopped, nextRetryAt });
+  if (concernsAll(verdict)) for (const one of inState('queued')) changeTask(one, { ...stopped, nextRetryAt });
 }
 
 /** Retries a task, and those that were stopped together with it without an upload of their own. */

@@ -11,7 +11,7 @@ export { postRecording } from './uploads/post-recording';
 export { isComplete, isWorthMinutes } from './minutes/record-state';
 export { rereadList } from './reread-list';
 export { afterFailure, isDue } from './uploads/retry-policy';
-export { messageOf, uploadError, stopAfter, verdictOf, type Verdict } from './uploads/verdict';
+export { concernsAll, messageOf, uploadError, stopAfter, verdictOf, type Verdict } from './uploads/verdict';
 export { createdRecord, type UploadReply } from './uploads/created-record';
 export { DRAFT_LENGTH, RecorderBusy } from './uploads/send';
 export { soundFile } from './uploads/sound-file';

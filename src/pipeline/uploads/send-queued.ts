@@ -10,7 +10,7 @@ import { deliver } from './deliver';
 import { changeQueued, ownQueued } from './queued-uploads';
 import { afterFailure, isDue, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { RecorderBusy } from './send';
-import { cutMessage, messageOf, verdictOf } from './verdict';
+import { concernsAll, cutMessage, messageOf, verdictOf } from './verdict';
 import { endSending, isLate, lockOf, runningUpload, stopSending, UploadCancelled } from './running-uploads';
 
 interface ScanStats {
@@ -165,5 +165,5 @@ export async function noteFailure({ id, type }: Pick<QueuedUpload, 'id' | 'type'
     return outcome;
   });
   if (verdict === 'account') refusedAt = Date.now();
-  return !counts || verdict === 'account' || verdict === 'throttled' ? 'all-failed' : 'failed';
+  return !counts || concernsAll(verdict) ? 'all-failed' : 'failed';
 }

@@ -55,5 +55,8 @@ export function stopAfter(verdict: Verdict): 'terminal' | 'stopped' | undefined 
   return verdict === 'account' || verdict === 'blocked' ? 'stopped' : undefined;
 }
 
+/** Whether the other uploads would fail too. */
+export const concernsAll = (verdict: Verdict): boolean => verdict === 'account' || verdict === 'throttled';
+
 /** The part of a message that is stored with its item. */
 export const cutMessage = (message: string) => message.slice(0, MAX_MESSAGE_LENGTH);
