@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { frames, gate, settle } from './timing';
 
@@ -61,6 +62,34 @@ test('a screen and messages that failed to load are loaded when the network is b
   await expect(page.getByPlaceholder('输入一个术语')).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   await expect(page.getByText('客户访谈')).toBeVisible();
+});
+
+test('after an outage, what failed to load is read again within a minute, but not in a hidden page', async ({ page, person, site }) => {
+  await page.clock.install();
+  person.has({ title: '周一例会' });
+  const outage = () => site.service.faults.add({ path: '*', status: 503 });
+  const nextMinute = async () => {
+    const counted = page.waitForResponse(/unread-count/);
+    await page.clock.runFor(60_000);
+    await counted;
+    await settle(page);
+  };
+  outage();
+  await person.open();
+  await expect(page.getByText('录音库暂时无法加载')).toBeVisible();
+  await nextMinute();
+  site.service.faults.clear();
+  await nextMinute();
+  await expect(row(page)).toBeVisible();
+
+  outage();
+  await nextMinute();
+  await setHidden(page, true);
+  site.service.faults.clear();
+  const reads: string[] = [];
+  page.on('request', (request) => request.url().includes('/records') && reads.push(request.url()));
+  await nextMinute();
+  expect(reads).toEqual([]);
 });
 
 test('a page whose first script fails to load reloads itself, from the second time on after a longer pause', async ({ page, person }) => {

@@ -10,12 +10,22 @@ declare module '../core/events' {
 
 const EVERY_MS = 60_000;
 
-/** Updates the number of unread messages. After a failure, the previous state stays. */
+/** A request has failed, and the page hasn't been told since that the service is back. */
+let hasFailed = false;
+
+/**
+ * Updates the number of unread messages. After a failure, the previous state stays. The next success tells the shown page that
+ * the service is back, as the browser tells it of the network: what failed to load is read again.
+ */
 export async function refreshUnread(): Promise<void> {
   const { access, refresh } = loadTokens();
   if (!access && !refresh) return;
-  const answer = await read<{ unread?: number }>(API.notificationsUnread).catch(() => undefined);
-  if (!answer) return;
+  const answer = await read<{ unread?: number }>(API.notificationsUnread, { retries: 0 }).catch(() => undefined);
+  if (!answer) return void (hasFailed = true);
+  if (hasFailed && !document.hidden) {
+    hasFailed = false;
+    dispatchEvent(new Event('online'));
+  }
   const unread = Number(answer.unread) || 0;
   const bell = document.getElementById('kx-top-msg')!;
   bell.classList.toggle('has-unread', unread > 0);
