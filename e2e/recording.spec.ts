@@ -36,6 +36,17 @@ test('an uploaded recording has its marks, its transcript, and its length withou
   expect(arrived!.duration_sec).toBeLessThan((pausedAt - started) / 1000);
 });
 
+test('after an hour, the clocks of a recording read the same, and its marks count on in minutes', async ({ page, person }) => {
+  await page.clock.install();
+  await person.open();
+  await record(page, 1);
+  await page.clock.fastForward(3_600_000);
+  const clock = /^(正在录音 · )?01:0\d:\d\d$/;
+  for (const place of ['.phone-rectimer', '#kxRecSticky .timer', '#kxRecLabel']) await expect(page.locator(place)).toHaveText(clock);
+  await control(page, 'mark').tap();
+  await expect(page.getByText(/^已标记 6\d:\d\d$/)).toBeVisible();
+});
+
 test('after the microphone is lost, Done uploads the sound until then', async ({ page, person, site }) => {
   await page.addInitScript(() => {
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);

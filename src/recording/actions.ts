@@ -1,4 +1,4 @@
-import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
+import { App, fmtPosition, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
 import { cancelRecording, noteSession, togglePause, vibrate } from './recording';
 
@@ -12,7 +12,7 @@ function mark(): void {
   noteSession(session);
   recordingChanged();
   vibrate(18);
-  toast(`已标记 ${fmtDur(second)}`);
+  toast(`已标记 ${fmtPosition(second)}`);
   telemetry('rec_mark', 'info', 'record timestamp marked', { second, count: session.marks.length });
 }
 

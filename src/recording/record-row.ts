@@ -1,4 +1,4 @@
-import { $, $$, App, define, fmtDur, on } from '../core';
+import { $, $$, App, define, fmtClock, on } from '../core';
 import { isSafe, UNSAVED } from '../pipeline';
 import { whileRecording } from './clock';
 import type { RecorderState } from './recorder-state';
@@ -24,6 +24,9 @@ export function labelOf({ recorder, isHeld, kept }: RecordingSession): string {
   return isSafe(kept) ? state : `${state} · ${UNSAVED}`;
 }
 
+/** The clock of the recording view, without hours before the first one has passed. */
+export const lengthOf = (session: RecordingSession) => fmtClock(session.seconds()).replace(/^00:/, '');
+
 const IDLE = '开始录音';
 
 /** Replaces the idle label beside the record button until the returned function is called. */
@@ -44,8 +47,7 @@ export function installRecordRow(): void {
   define({ _setRecBtn: setRecBtn });
   const label = $('#kxRecLabel')!;
   whileRecording((session) => {
-    const length = fmtDur(Math.floor(session.seconds()));
-    label.textContent = `${labelOf(session)} · ${length}${session.recorder.isPaused ? ' · 在「转写」继续或完成' : ''}`;
+    label.textContent = `${labelOf(session)} · ${lengthOf(session)}${session.recorder.isPaused ? ' · 在「转写」继续或完成' : ''}`;
   });
   on('recording-changed', ({ session }) => {
     if (!session) label.textContent = IDLE;

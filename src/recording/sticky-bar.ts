@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
-import { App, fmtDur, icon, on } from '../core';
+import { App, icon, on } from '../core';
 import { whileRecording } from './clock';
-import { labelOf } from './record-row';
+import { labelOf, lengthOf } from './record-row';
 
 /** Shows on every other view that a recording runs; a tap opens the recording view. */
 export function installStickyBar(): void {
@@ -13,6 +13,6 @@ export function installStickyBar(): void {
     render(html`<span class="dot"></span><span class="label">${label}</span><span class="timer">${time}</span>${icon('forward')}`, bar);
   document.body.append(bar);
   draw('00:00', '正在录音');
-  whileRecording((session) => draw(fmtDur(Math.floor(session.seconds())), labelOf(session)));
+  whileRecording((session) => draw(lengthOf(session), labelOf(session)));
   on('recording-changed', ({ recording }) => bar.classList.toggle('is-on', recording));
 }
