@@ -447,6 +447,28 @@ test('the message about finished minutes is shown only on the tabs’ first scre
   await expect(message).toHaveCount(0);
 });
 
+for (const [opened, is] of [['b', 'still shown after another recording was read'], ['a', 'gone once that recording was read']] as const) {
+  test(`a message about finished minutes that waits behind a dialog is ${is}`, async ({ page, person }) => {
+    person.has({ id: 'a', title: '周一例会', summary: '甲' }, { id: 'b', title: '客户访谈', summary: '乙' });
+    await page.clock.install();
+    await person.open();
+    const message = page.getByRole('button', { name: '纪要已生成' });
+    await page.evaluate(() => {
+      window.kxConfirmDialog({ title: '删除？' });
+      window.kxShowReadyToast('a');
+    });
+    await settle(page);
+    await page.evaluate((id) => window.__kx_app._switchTo('summary', id), opened);
+    await expect(page.locator('[data-proto-state="summary"] h1')).toBeVisible();
+    await page.clock.runFor(2000);
+    await expect(message).toHaveCount(0);
+    await page.goBack();
+    await expect(row(page)).toBeVisible();
+    await settle(page);
+    await expect(message).toHaveCount(opened === 'b' ? 1 : 0);
+  });
+}
+
 test('a horizontal swipe shows the next tab, except on a row, over a short distance, or while scrolling', async ({ page, person }) => {
   person.has({ title: '周一例会' });
   await person.open();

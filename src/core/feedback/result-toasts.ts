@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { whenUserLeaves } from '../../net';
 import { on } from '../events';
 import { activeView, navigateTo } from '../places/navigation';
+import { recordingHere } from '../places/place';
 import { openRecord } from '../records';
 import { announce } from '../ui/announce';
 import { icon } from '../ui/icons';
@@ -15,7 +16,7 @@ const COVERED_MS = 1000;
 
 let remove: () => void = () => undefined;
 /** A toast that waits until the user is on a tab again; on other screens it would cover controls. */
-let kept: (() => void) | undefined;
+let kept: { recordId: string; show(): void } | undefined;
 
 /** Says that a recording is ready; a tap opens it. Not shown while the user reads or makes a recording. */
 export function showReadyToast(recordId: string, hasMinutes: boolean): void {
@@ -40,11 +41,13 @@ const isTab = (view: string | null) => view === null || viewOf(view)?.root;
 function tellKept(): void {
   const news = kept;
   kept = undefined;
-  news?.();
+  news?.show();
 }
 
 on('view-entered', ({ view }) => {
-  if (isBusy(view)) kept = undefined;
+  const isRead = view === 'summary' && recordingHere() === kept?.recordId;
+  // After a recording, earlier news would seem to be about it.
+  if (isRead || view === 'transcript') kept = undefined;
   if (isTab(view)) tellKept();
   else remove();
 });
@@ -58,9 +61,9 @@ function show(recordId: string, message: string, failed: boolean): void {
   const view = activeView();
   if (isBusy(view)) return;
   if (!isTab(view) || hasOverlay()) {
-    kept = () => show(recordId, message, failed);
+    kept = { recordId, show: () => show(recordId, message, failed) };
     // Tries again while an overlay covers the tab; closing one emits no event.
-    if (isTab(view)) setTimeout(tellKept, COVERED_MS);
+    if (isTab(view)) setTimeout(() => isTab(activeView()) && tellKept(), COVERED_MS);
     return;
   }
   remove();
