@@ -137,12 +137,16 @@ test('a recording whose transcription failed is not announced as ready, and can 
   const id = await upload(page, '周会');
   await page.evaluate((recId) => window.__kxPending.open(recId), id);
   await expect(page.getByText(/^生成转写 · /)).toBeVisible();
+  await page.getByRole('tab', { name: '转写' }).tap();
   site.service.store.account(person.phone).records[0]!.outcome = 'failed';
   holdAt(site, person.phone, 3);
   await page.evaluate(() => window.__kxPending.kick());
   await expect(page.getByText('这次处理还没有完成')).toBeVisible();
   await expect(page.getByText('纪要已生成')).toHaveCount(0);
+  await expect(page.getByText('生成中')).toHaveCount(0);
   await page.getByRole('button', { name: '再试一次' }).tap();
+  await expect(page.getByText('终稿生成中')).toBeVisible();
+  await page.getByRole('tab', { name: '纪要' }).tap();
   await expect(page.getByText(/^生成转写 · /)).toBeVisible();
   holdAt(site, person.phone, 3);
   await page.evaluate(() => window.__kxPending.kick());

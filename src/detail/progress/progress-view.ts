@@ -17,7 +17,8 @@ export function progressHead({ title, draft, dur, failure, sub, kind }: Progress
 export function progressBody(of: Progress, tab: Tab): TemplateResult {
   return html`
     ${of.safe ? html`<p class="gen-safe">${icon('check')}${of.safe}</p>` : nothing}
-    ${tab === 'transcript' ? draftCard(of.draft) : html`${stepsCard(of)}${comingCards(of)}`}
+    ${tab === 'transcript' && !of.failure ? nothing : stepsCard(of)}
+    ${tab === 'transcript' ? draftCard(of) : comingCards(of)}
   `;
 }
 
@@ -62,9 +63,10 @@ function comingCards({ kind, failure }: Progress): TemplateResult | typeof nothi
   )}`;
 }
 
-function draftCard(draft: string): TemplateResult {
+function draftCard({ draft, failure }: Progress): TemplateResult | typeof nothing {
+  if (failure && !draft) return nothing;
   return html`<section class="card gen-draft">
-    <h2>实时稿 · 终稿生成中</h2>
+    <h2>实时稿${failure ? '' : ' · 终稿生成中'}</h2>
     ${draft ? html`<p>${draft}</p>` : html`<p class="none">转写生成中…</p>`}
   </section>`;
 }
