@@ -153,6 +153,20 @@ test('a recording whose transcription failed is not announced as ready, and can 
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写');
 });
 
+test('a recording without speech isn’t offered for another try, which would change nothing', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
+  await person.open();
+  const id = await upload(page, '周会');
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  const [stored] = site.service.store.account(person.phone).records;
+  stored!.outcome = 'failed';
+  stored!.final.metadata = { ...stored!.final.metadata, asr_failure_reason: 'no_valid_audio' };
+  holdAt(site, person.phone, 3);
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.getByText('没有识别出足够的说话内容')).toBeVisible();
+  await expect(page.getByRole('button', { name: '再试一次' })).toHaveCount(0);
+});
+
 test('missing minutes are requested again if the page ends before the reply', async ({ page, person, site }) => {
   person.has({ id: 'bare', title: '周会', transcript: '我们决定把发布日期推到下周一。' });
   await person.open();

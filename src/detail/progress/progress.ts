@@ -129,7 +129,7 @@ function followQueue({ recId, state, remainText, pct, data, expired }: PendingEv
   } else if (state === 'transcribing') step(2, `生成转写 · ${remainText}`, pct);
   else if (state === 'summarizing') step(3, `整理纪要 · ${remainText}`, pct);
   else if (state === 'done' && data) void done(recId);
-  else if (state === 'tr_failed') fail('service_failed');
+  else if (state === 'tr_failed') fail(data?.metadata?.asr_failure_reason);
 }
 
 function change(now: Partial<Progress>): void {
