@@ -107,7 +107,8 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
   if (Date.now() - entry.startedAt > NEWS_MS || (entry.state === 'done' && entry.wantsSummary === false)) return;
   if (entry.state === 'done' && isComplete(record)) notifyReady(entry, record);
-  else if (!document.hidden) showFailToast(entry.recId);
+  // The row of an expired entry has shown the failure before.
+  else if (!document.hidden && !entry.expiredAt) showFailToast(entry.recId);
 }
 
 function notifyReady({ recId, title }: PendingEntry, record: Recording): void {

@@ -81,14 +81,19 @@ test('expired recordings don’t slow down the requests for new ones', async () 
   await vi.waitFor(() => expect(timers.mock.calls.map(([, ms]) => ms)).toContain(2500));
 });
 
-test('expired recordings are asked for one after the other, past one without an answer; those of days ago are no news', async () => {
+test('expired recordings are asked for one after the other, past one without an answer; failures, and those of days ago, are no news', async () => {
   const notifyResult = vi.fn(async () => undefined);
   window.KestroNative = { notifyResult };
-  const ids = ['oldest', 'older', 'old', 'today', 'unanswered'];
-  for (const id of ids) records.set(id, { id, summary: '纪要' });
+  const ids = ['oldest', 'older', 'old', 'failed', 'today', 'unanswered'];
+  for (const id of ids) records.set(id, id === 'failed' ? { id, metadata: { asr_failed: true } } : { id, summary: '纪要' });
   const [today, longAgo] = [Date.now() - 3 * 3_600_000, Date.now() - 3 * 86_400_000];
   // The address of the sound was lost.
-  const entries = ids.map((recId) => ({ recId, expiredAt: 1, startedAt: recId === 'today' ? today : longAgo, localAudio: { url: null } }));
+  const entries = ids.map((recId) => ({
+    recId,
+    expiredAt: 1,
+    startedAt: ['today', 'failed'].includes(recId) ? today : longAgo,
+    localAudio: { url: null },
+  }));
   localStorage.setItem('kx_pending_v1', JSON.stringify(entries));
   restoreEntries();
   const { fetch } = window;
@@ -106,7 +111,7 @@ test('expired recordings are asked for one after the other, past one without an 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   followExpired();
   await vi.advanceTimersByTimeAsync(29_000);
-  expect(pending.list()).toHaveLength(5);
+  expect(pending.list()).toHaveLength(6);
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(100);
     expect(pending.list()).toHaveLength(1);
@@ -115,4 +120,5 @@ test('expired recordings are asked for one after the other, past one without an 
   window.fetch = fetch;
   expect(most).toBe(1);
   await expect.poll(() => notifyResult.mock.calls).toEqual([[expect.objectContaining({ recordId: 'today' })]]);
+  expect(document.body.textContent).not.toContain('这条没能整理好');
 });
