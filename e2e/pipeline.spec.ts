@@ -153,6 +153,18 @@ test('a recording whose transcription failed is not announced as ready, and can 
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写');
 });
 
+test('the failure of a recording is reported to a user who reads another one', async ({ page, person, site }) => {
+  person.has({ id: 'other', title: '客户访谈', summary: '客户想要离线使用' });
+  site.service.stepMs = 1e9;
+  await person.open();
+  await upload(page, '周会');
+  await page.evaluate(() => window.__kx_app._switchTo('summary', 'other'));
+  site.service.store.account(person.phone).records.at(-1)!.outcome = 'failed';
+  holdAt(site, person.phone, 3);
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.locator('#kx-toast')).toHaveText('这条没能整理好，去录音库看看');
+});
+
 test('a recording without speech isn’t offered for another try, which would change nothing', async ({ page, person, site }) => {
   site.service.stepMs = 1e9;
   await person.open();

@@ -8,6 +8,7 @@ import { announce } from '../ui/announce';
 import { icon } from '../ui/icons';
 import { leaveAfter } from '../ui/leave-after';
 import { hasOverlay } from '../ui/overlay';
+import { toast } from '../ui/toast';
 import { viewOf } from '../places/views';
 import './result-toasts.css';
 
@@ -27,6 +28,8 @@ export function showReadyToast(recordId: string, hasMinutes: boolean): void {
 
 /** Says that a recording could not be processed; a tap opens it. */
 export function showFailToast(recordId: string): void {
+  // Buttons would cover the controls of another recording, which the user is reading.
+  if (activeView() === 'summary' && recordingHere() !== recordId) return toast('这条没能整理好，去录音库看看');
   tell('这条没能整理好');
   show(recordId, '这条没能整理好，去看看', true);
 }
