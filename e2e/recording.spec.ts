@@ -36,7 +36,7 @@ test('an uploaded recording has its marks, its transcript, and its length withou
   expect(arrived!.duration_sec).toBeLessThan((pausedAt - started) / 1000);
 });
 
-test('after an hour, the clocks of a recording read the same, and its marks count on in minutes', async ({ page, person }) => {
+test('after an hour, the clocks of a recording read the same, and its marks and warnings count on in minutes', async ({ page, person }) => {
   await page.clock.install();
   await person.open();
   await record(page, 1);
@@ -45,6 +45,8 @@ test('after an hour, the clocks of a recording read the same, and its marks coun
   for (const place of ['.phone-rectimer', '#kxRecSticky .timer', '#kxRecLabel']) await expect(page.locator(place)).toHaveText(clock);
   await control(page, 'mark').tap();
   await expect(page.getByText(/^已标记 6\d:\d\d$/)).toBeVisible();
+  await page.evaluate(() => dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { message: '来电中' } })));
+  await expect(page.getByText(/^来电中 · 已保存至 6\d:\d\d$/)).toBeVisible();
 });
 
 test('after the microphone is lost, Done uploads the sound until then', async ({ page, person, site }) => {

@@ -1,4 +1,4 @@
-import { activeView, fmtDur, telemetry, toast } from '../core';
+import { activeView, fmtPosition, telemetry, toast } from '../core';
 import { messageOf } from '../pipeline';
 import type { NativeWarning } from '../shell';
 import { captions } from './captions';
@@ -59,7 +59,7 @@ export function warnOnOtherViews(session: RecordingSession): void {
 }
 
 const warn = (session: RecordingSession, message: string) =>
-  notices.show('kx-native-warning', `${message} · 已保存至 ${fmtDur(Math.floor(session.kept.savedSec))}`);
+  notices.show('kx-native-warning', `${message} · 已保存至 ${fmtPosition(session.kept.savedSec)}`);
 
 /** The system has muted or unmuted the microphone. Other users of the microphone may report this without a recording. */
 export function heldChanged(session: RecordingSession): void {
