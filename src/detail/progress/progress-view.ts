@@ -9,7 +9,7 @@ import { titleFrom } from './texts';
 import './progress.css';
 
 export function progressHead({ title, draft, dur, failure, sub, kind }: Progress): { title: string; facts: string } {
-  const status = failure ? '' : sub || (kind === 'import' ? '处理中' : '纪要生成中');
+  const status = failure ? '这次还没生成' : sub || (kind === 'import' ? '处理中' : '纪要生成中');
   const parts = [dur ? fmtPosition(dur) : '', status].filter(Boolean);
   return { title: title || titleFrom(draft), facts: (kind === 'import' ? parts.reverse() : parts).join(' · ') };
 }
