@@ -82,6 +82,18 @@ test('a swipe uncovers a row’s button, a scroll moves the list, a pull refresh
   await expect(minutes(page)).toBeVisible();
 });
 
+test('a row whose recording has changed covers its button, and the next tap opens a recording', async ({ page, person, site }) => {
+  person.has(...meetings(3));
+  await person.open();
+  await uncover(page, '会议 2');
+  site.service.store.account(person.phone).records[1]!.final.metadata = { pipeline_failed: true };
+  await page.evaluate(() => window.__kxReclib.refresh());
+  await expect(row(page, '会议 2').getByRole('button', { name: '重试' })).toBeVisible();
+  await expect(page.locator('.kx-rl-row.open')).toHaveCount(0);
+  await row(page, '会议 3').tap();
+  await expect(minutes(page)).toBeVisible();
+});
+
 test('after opening a recording and going back, its row is where it was, also below new recordings', async ({ page, person }) => {
   // All on the same day, because each day has a first row.
   person.has(...meetings(30).map(({ title }) => ({ title })));

@@ -11,21 +11,14 @@ const OPEN_BEYOND = 60;
 const PULL_READY = 30;
 const MOST_PULL = 60;
 
-let openRow: HTMLElement | null = null;
 let lastMove = -Infinity;
-
-function open(row: HTMLElement): void {
-  if (openRow !== row) closeRow();
-  row.classList.add('open');
-  openRow = row;
-}
 
 /** Covers the delete button of the open row. False if no row was open. */
 export function closeRow(): boolean {
-  const wasOpen = openRow?.isConnected ?? false;
-  openRow?.classList.remove('open');
-  openRow = null;
-  return wasOpen;
+  // Found by its class, because a redraw may have covered the button already.
+  const row = $('.kx-rl-row.open');
+  row?.classList.remove('open');
+  return row !== null;
 }
 
 /** Adds the delete button below a row's face at its first swipe, because most rows are never swiped. */
@@ -81,15 +74,18 @@ export function followFingers(): void {
     lastMove = -Infinity;
     const { clientX: startX, clientY: startY } = event.touches[0]!;
     const target = seenUnder(event);
-    const button = target.closest<HTMLElement>('[data-act]');
+    const button = target.closest<HTMLElement>('[data-act], [data-note-act]');
     const row = button ? null : target.closest<HTMLElement>('.kx-rl-row');
-    const isUncovered = button !== null && openRow !== null && openRow.contains(button);
+    const isUncovered = button !== null && button.matches('.kx-rl-row.open *');
+    const startShift = row?.matches('.open') ? -OPEN_SHIFT : 0;
     const isPullable = scroller.scrollTop <= 0 && !list.matches('.refreshing');
     let direction: 'across' | 'along' | undefined;
     let shift = 0;
     let pull = 0;
 
     const move = (event: TouchEvent) => {
+      // Otherwise a swipe on a row or its buttons might switch to the next tab.
+      if (row || button) event.stopPropagation();
       const { clientX, clientY } = event.touches[0]!;
       const dx = clientX - startX;
       const dy = clientY - startY;
@@ -101,11 +97,9 @@ export function followFingers(): void {
         showPull(pull);
       }
       if (direction === 'across' && row) {
-        // Otherwise the page would switch to the next tab.
-        event.stopPropagation();
         lastMove = event.timeStamp;
         putDeleteButton(row);
-        shift = Math.max(-OPEN_SHIFT, Math.min(0, dx - (row === openRow ? OPEN_SHIFT : 0)));
+        shift = Math.max(-OPEN_SHIFT, Math.min(0, startShift + dx));
         row.classList.add('swiping');
         row.style.setProperty('--shift', `${shift}px`);
       }
@@ -121,8 +115,9 @@ export function followFingers(): void {
       if (direction === 'across' && row) {
         event.stopPropagation();
         lastMove = event.timeStamp;
-        if (shift < -OPEN_BEYOND) open(row);
-        else if (row === openRow) closeRow();
+        const isOpen = shift < -OPEN_BEYOND;
+        if (isOpen) closeRow();
+        row.classList.toggle('open', isOpen);
       }
       if (pull < PULL_READY) return;
       list.classList.add('refreshing');
