@@ -115,6 +115,24 @@ describe('paging', () => {
     expect(pages.records[49]!.title).toBe('改名');
   });
 
+  test('a page that never comes can be requested again after half a minute', async () => {
+    vi.useFakeTimers();
+    // Fake timers leave the browser's own one as it is.
+    const limit = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+      const late = new AbortController();
+      setTimeout(() => late.abort(), ms);
+      return late.signal;
+    });
+    vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) =>
+      new Promise((_, reject) => signal?.addEventListener('abort', reject)));
+    const pages = new PagedList(() => undefined);
+    void pages.loadMore();
+    await vi.advanceTimersByTimeAsync(31_000);
+    vi.useRealTimers();
+    limit.mockRestore();
+    expect(pages.failed).toBe(true);
+  });
+
   test('a failed page doesn’t matter once the list has been refreshed', async () => {
     serve('fails');
     const pages = new PagedList(() => undefined);

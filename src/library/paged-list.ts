@@ -3,6 +3,8 @@ import { readPage } from '../core/records/read-page';
 import { FIRST_API } from '../net';
 
 export const PAGE_SIZE = 20;
+/** Time limit for all tries of a page together. After it, the user can retry. */
+const LIMIT_MS = 30_000;
 
 /** The held records, followed by new ones from the next page. */
 function appendPage(held: Recording[], page: Recording[]): Recording[] {
@@ -74,7 +76,9 @@ export class PagedList {
   private async readOn(offset: number): Promise<void> {
     const { records: held, moves } = this;
     const moment = recordings.moment();
-    const { records: page, size } = await readPage(FIRST_API.recordsPage(offset, PAGE_SIZE, this.query));
+    const { records: page, size } = await readPage(FIRST_API.recordsPage(offset, PAGE_SIZE, this.query), {
+      signal: AbortSignal.timeout(LIMIT_MS),
+    });
     const end = offset + size;
     // If the list has shifted in the meantime, the page no longer fits, and the caller requests it again.
     if (moves !== this.moves || held.length !== this.records.length) return;
