@@ -60,7 +60,7 @@ export function followFingers(): void {
   const indicator = document.createElement('div');
   indicator.className = 'kx-rl-ptr';
   indicator.ariaHidden = 'true';
-  render(html`<span>${icon('retry')}</span>`, indicator);
+  render(html`<span>${icon('retry')}</span>下拉刷新`, indicator);
   list.prepend(indicator);
 
   const showPull = (pull: number) => {
