@@ -230,6 +230,13 @@ test('a list that can’t be loaded shows an error with a retry', async ({ page,
   await expect(rows(page)).toHaveCount(2);
 });
 
+test('until the service has counted the recordings, the list counts its own, without archived translations', async ({ page, person, site }) => {
+  person.has(...meetings(2), { metadata: { source: 'listen' } });
+  site.service.faults.add({ path: 'stats', status: 503 });
+  await person.open();
+  await expect(page.locator('.kx-rl-hd')).toContainText('共 2 段 · 近 7 天 2 段');
+});
+
 test('recordings that aren’t uploaded are listed, and can be exported or deleted', async ({ page, person }) => {
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();

@@ -123,7 +123,7 @@ function draw(): void {
 }
 
 function browseView(): TemplateResult {
-  const total = totalLine() || (browse.records.length || browse.failed ? '' : '加载中…');
+  const total = totalLine(browse) || (browse.records.length || browse.failed ? '' : '加载中…');
   return html`<header class="kx-rl-hd">
       <div class="tt">
         <h2 class="t1">录音库</h2>

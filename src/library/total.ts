@@ -1,5 +1,6 @@
 import { App, latest, timeOf } from '../core';
 import { FIRST_API, read, whenUserLeaves } from '../net';
+import type { PagedList } from './paged-list';
 
 const WEEK_MS = 7 * 86_400_000;
 
@@ -16,8 +17,12 @@ let counted: [total: number, week?: number] | undefined;
 const counting = latest();
 
 /** 共 12 段 · 近 7 天 3 段. Counts the loaded recordings until the service has replied. */
-export function totalLine(): string {
-  const [total, week] = counted ?? [App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length];
+export function totalLine({ ended, records }: PagedList): string {
+  const [total, week] = counted ?? [
+    // `_recTotal` includes archived translations, which this list leaves out.
+    ended ? records.length : App._recTotal,
+    records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length,
+  ];
   if (total === null) return '';
   return `共 ${total} 段${week === undefined ? '' : ` · 近 7 天 ${week} 段`}`;
 }
