@@ -12,7 +12,11 @@ function drawList() {
   </div></div></div>`, page);
   followFingers();
   return (target: HTMLElement, type: string, clientX: number, clientY: number) =>
-    target.dispatchEvent(new TouchEvent(type, { bubbles: true, touches: [new Touch({ identifier: 1, target, clientX, clientY })] }));
+    target.dispatchEvent(new TouchEvent(type, {
+      bubbles: true,
+      cancelable: true,
+      touches: [new Touch({ identifier: 1, target, clientX, clientY })],
+    }));
 }
 
 test('a pull refreshes the list even if the row under the finger disappears', () => {
@@ -45,4 +49,19 @@ test.each([
   touch(target, 'touchend', 150, 100 + down);
   expect(seen).toBe(0);
   expect($('.kx-rl-row')!.matches('.open')).toBe(opens);
+});
+
+test.each([
+  ['runs its action', false, 1],
+  ['does nothing while it is disabled', true, 0],
+])('a tap on a button of an open row %s', (_, disabled, clicks) => {
+  const touch = drawList();
+  $('.kx-rl-row')!.classList.add('open');
+  const button = $<HTMLButtonElement>('[data-act]')!;
+  button.disabled = disabled;
+  let clicked = 0;
+  button.addEventListener('click', () => clicked++);
+  touch(button, 'touchstart', 300, 100);
+  touch(button, 'touchend', 300, 100);
+  expect(clicked).toBe(clicks);
 });

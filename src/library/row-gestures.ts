@@ -76,7 +76,7 @@ export function followFingers(): void {
     const target = seenUnder(event);
     const button = target.closest<HTMLElement>('[data-act], [data-note-act]');
     const row = button ? null : target.closest<HTMLElement>('.kx-rl-row');
-    const isUncovered = button !== null && button.matches('.kx-rl-row.open *');
+    const isUncovered = button !== null && button.matches('.kx-rl-row.open :enabled');
     const startShift = row?.matches('.open') ? -OPEN_SHIFT : 0;
     const isPullable = scroller.scrollTop <= 0 && !list.matches('.refreshing');
     let direction: 'across' | 'along' | undefined;
