@@ -50,6 +50,17 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await save.tap();
   await expect(page.locator('.me-profile strong')).toHaveText('林知远');
   expect(user).toMatchObject({ display_name: '林知远', gender: '保密', occupation: '产品经理', bio: '在苏州' });
+  // Texts deleted here or on another device don't return with the next change.
+  user.occupation = '';
+  await openMe(page, 'edit');
+  await page.getByLabel('个人简介').fill('');
+  await save.tap();
+  await expect(toast(page)).toHaveText('已保存');
+  await openMe(page, 'edit');
+  await name.fill('林远');
+  await save.tap();
+  await expect(page.locator('.me-profile strong')).toHaveText('林远');
+  expect(user).toMatchObject({ occupation: '', bio: '' });
 });
 
 test('a profile is saved even if the service doesn\'t return the current one', async ({ page, person, site }) => {

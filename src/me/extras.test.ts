@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { extrasOf, keepExtras } from './extras';
+import { extrasOf, keepExtras, tidyExtras } from './extras';
 
 const saved = { gender: '女', bio: '在杭州' };
 const storedAs = (user: object) => localStorage.setItem('kestro_user', JSON.stringify({ id: 'anna', ...user }));
@@ -10,8 +10,14 @@ test('fields that the service doesn’t store are kept on the device, even if it
   expect(extrasOf({ id: 'anna', bio: '' })).toEqual(saved);
 });
 
-test('a text deleted on another device stays deleted', () => {
+test.each([
+  ['', () => keepExtras(saved)],
+  [', also if the earlier version has copied it', () => {
+    localStorage.setItem('kx_profile_x_anna', JSON.stringify(saved));
+    tidyExtras();
+  }],
+])('a text deleted on another device stays deleted%s', (_, keep) => {
   storedAs(saved);
-  keepExtras(saved);
+  keep();
   expect(extrasOf({ id: 'anna', gender: '女', bio: '' })).toEqual({ gender: '女', bio: '' });
 });

@@ -1,4 +1,4 @@
-import { KestroAuth, loadJson, type UserProfile } from '../net';
+import { KestroAuth, loadItem, loadJson, type UserProfile } from '../net';
 import { saveWithCopy } from '../net/own';
 
 /** Profile fields that the service may not store yet. The device keeps a copy. */
@@ -16,4 +16,10 @@ export function extrasOf(user: UserProfile): Extras {
 export function keepExtras({ gender = '', bio = '' }: Extras): void {
   const user = KestroAuth.getUser();
   saveWithCopy(keyOf(user), JSON.stringify({ gender: gender === user?.gender ? '' : gender, bio: bio === user?.bio ? '' : bio }));
+}
+
+/** Corrects a copy of the earlier version, which kept all fields: a text deleted on another device would return from it. */
+export function tidyExtras(): void {
+  const user = KestroAuth.getUser();
+  if (user && loadItem(keyOf(user))) keepExtras(extrasOf(user));
 }

@@ -3,6 +3,7 @@ import { fetched } from '../core/legacy';
 import { saveFile } from '../core/device/save-file';
 import { hasUnsent, loadTokens } from '../net';
 import type { Format } from './export/files';
+import { tidyExtras } from './extras';
 import { chooseHeardLanguage, setHeardLanguage, type HeardLanguage } from './heard-language';
 import { reopenOnReturn } from './settings/reopen';
 import { installUpdates } from './updates';
@@ -69,6 +70,7 @@ export function installMe(): void {
   define({ _openTranscribeLangSheet: () => chooseHeardLanguage(() => undefined), _setTranscribeLang: setHeardLanguage });
   installUpdates();
   installVocabulary();
+  tidyExtras();
   // A reload would lose a recording that couldn't be stored, and its upload needs a session: so the sign-in can't wait for one.
   const isHeldUp = () => !loadTokens().access && !App.recording && hasUnsent();
   addEventListener('kestro-auth-expired', () => when(isHeldUp, () => void import('./account-end').then(({ showSignIn }) => showSignIn())));

@@ -96,7 +96,7 @@ async function signIn(path: string, body: object): Promise<AuthReply> {
 /** `changed`: the fields that the service has accepted, if it doesn't return the profile. */
 async function withUserKept(asked: Promise<AccountReply>, changed: Partial<UserProfile>): Promise<AccountReply> {
   const reply = await whileUserStays(asked);
-  if (reply.ok) reply.user ??= changed;
+  if (reply.ok) reply.user ??= { ...KestroAuth.getUser(), ...changed };
   KestroAuth._setUser(reply.user);
   return reply;
 }

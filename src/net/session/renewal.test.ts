@@ -206,6 +206,18 @@ test('a profile without phone or id keeps those of the signed-in user', () => {
   expect(KestroAuth.getUser()).toEqual({ id: '7' });
 });
 
+test.each([
+  [{ user: { display_name: 'Anna', bio: null } }, { display_name: 'Anna' }],
+  [{ ok: true }, { display_name: 'Anna', avatar: 'fox', bio: '' }],
+  [{ message: '请稍后再试' }, { display_name: 'Anna', avatar: 'fox', bio: '…' }],
+])('the stored profile after a text was deleted and the service replied %j', async (reply, profile) => {
+  const identity = { id: 'anna', phone: '13800000000', is_anonymous: false };
+  saveTokens({ ...session('old', 3600), user: { ...identity, display_name: 'Anna', avatar: 'fox', bio: '…' } });
+  service.answer = () => Response.json(reply);
+  await KestroAuth.updateProfile({ bio: '' });
+  expect(KestroAuth.getUser()).toEqual({ ...identity, ...profile });
+});
+
 test('a late reply to a profile change doesn’t replace the next user’s profile', async () => {
   const signIn = (id: string) => saveTokens({ ...session(id, 3600), user: { id } });
   signIn('anna');

@@ -81,15 +81,18 @@ export function loadUser(): UserProfile | null {
   return stored && profileOf(stored);
 }
 
-/** Merges the reply's user into the stored profile. Fields that the reply leaves out stay, such as the phone number. */
+/**
+ * Replaces the stored profile: a field missing from the reply may have been emptied on another device. Only the identity stays
+ * when it is missing.
+ */
 export function saveUser(sent: UserProfile): void {
   const user = profileOf(sent);
   noteUser(user.id);
   const known = loadUser();
   const before: UserProfile = (!user.id || known?.id === user.id ? known : null) ?? {};
   saveJson('kestro_user', {
-    ...before,
     ...user,
+    id: user.id || before.id,
     phone: user.phone || before.phone,
     is_anonymous: user.is_anonymous ?? before.is_anonymous,
   });
