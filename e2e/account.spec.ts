@@ -122,6 +122,16 @@ test('the sign-in form explains each error, and a forgotten password can be repl
 
   await page.getByRole('tab', { name: '密码登录' }).tap();
   await page.getByPlaceholder('密码', { exact: true }).fill('not-it');
+  // Failures of the service and rate limits don't count as wrong passwords.
+  for (const [status, body, text] of [
+    [500, '{"ok":false,"error":{"message":"internal error"}}', '登录失败，检查网络'],
+    [429, '<h1>Too Many Requests</h1>', '操作过于频繁，请稍后再试'],
+    [429, '{"message":"请十分钟后再试"}', '请十分钟后再试'],
+  ] as const) {
+    site.service.faults.add({ path: 'auth/password/login', status, body, times: 1 });
+    await go.tap();
+    await expect(message(page)).toHaveText(text);
+  }
   for (const text of ['手机号或密码错误', '手机号或密码错误', '密码连续输错 3 次，建议改用「验证码登录」']) {
     await go.tap();
     await expect(go).toBeEnabled();

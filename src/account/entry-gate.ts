@@ -108,6 +108,8 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     const reply = await ask().catch(() => undefined);
     busy = false;
     if (reply?.access) return enter();
+    // A service that limits requests hasn't checked the code or the password.
+    if (reply?.status === 429) return say({ text: refusalOf(reply)! });
     say(reply ? refused(reply) : { text: OFFLINE });
   };
 

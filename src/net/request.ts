@@ -86,7 +86,7 @@ let rateCooldownUntil = 0;
 /** The time until reads are allowed again; 0 without a rate limit. */
 export const rateCooldownMs = () => Math.max(0, rateCooldownUntil - performance.now());
 
-const RATE_MESSAGE = '操作过于频繁，请稍后再试';
+export const RATE_MESSAGE = '操作过于频繁，请稍后再试';
 
 let showRateMessage: (message: string) => void = () => undefined;
 

@@ -21,12 +21,12 @@ export function sendSms(phone: string): Promise<SmsSendReply> {
 }
 
 export function verifySms(phone: string, code: string): Promise<AuthReply> {
-  return stored(sendAccount('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
+  return stored(askToSignIn('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
 }
 
 /** Adds a phone number to an anonymous session. */
 export async function upgrade(phone: string, code: string): Promise<AuthReply> {
-  return stored(sendAccount('auth/upgrade', { phone, code }, await currentBearer()));
+  return stored(askToSignIn('auth/upgrade', { phone, code }, await currentBearer()));
 }
 
 /** The one SMS sign-in that screens call. */
@@ -79,6 +79,13 @@ async function currentBearer(): Promise<string> {
   return bearer();
 }
 
+/** Rejects from status 500 on, as without a reply: the service hasn't checked the code or the password. */
+async function askToSignIn(path: string, body: object, authorization?: string): Promise<AuthReply> {
+  const reply = await sendAccount<AuthReply>(path, body, authorization);
+  if (Number(reply.status) >= 500) throw new Error(`HTTP ${reply.status}`);
+  return reply;
+}
+
 async function stored(asked: Promise<AuthReply>): Promise<AuthReply> {
   const reply = await asked;
   saveTokens(reply);
@@ -88,7 +95,7 @@ async function stored(asked: Promise<AuthReply>): Promise<AuthReply> {
 /** Sends the present session along: the service moves its data to the account. */
 async function signIn(path: string, body: object): Promise<AuthReply> {
   const authorization = await currentBearer();
-  const reply = await sendAccount<AuthReply>(path, { ...body, device: buildDeviceBody() }, authorization);
+  const reply = await askToSignIn(path, { ...body, device: buildDeviceBody() }, authorization);
   if (reply.access) saveTokens(reply);
   return reply;
 }

@@ -3,6 +3,7 @@ import { withoutNulls } from '../../shell/without-nulls';
 import { withApiBase } from '../api-base';
 import { boundedOriginalFetch } from '../bounded-fetch';
 import { dataOf } from '../envelope';
+import { RATE_MESSAGE } from '../request';
 import type { ServiceError } from '../service-error';
 import { API_PREFIX } from '../settings';
 import { saveItem } from '../storage';
@@ -15,10 +16,13 @@ export interface AccountReply {
   user?: UserProfile;
   message?: string;
   error?: { message?: string };
+  /** The HTTP status of a refusal. */
+  status?: number;
 }
 
 /** The service's message when it refused. */
-export const refusalOf = ({ message, error }: Pick<AccountReply, 'message' | 'error'>) => message || error?.message || undefined;
+export const refusalOf = ({ message, error, status }: AccountReply) =>
+  message || error?.message || (status === 429 ? RATE_MESSAGE : undefined);
 
 type Calls = typeof import('./account-calls');
 
@@ -115,7 +119,9 @@ export async function sendAccount<Reply extends AccountReply>(
     return withoutNulls({ ok: true, ...dataOf<Reply>(response.status, await response.text(), true) });
   } catch (error) {
     const { cause } = error as ServiceError;
-    if (!cause) throw error;
-    return { ...(cause as Reply), ok: false };
+    const { status } = response;
+    // Gateways limit requests too, and don't always reply in JSON.
+    if (!cause && status !== 429) throw error;
+    return { ...(cause as Reply), ok: false, status };
   }
 }

@@ -35,6 +35,7 @@ export interface AuthReply {
   user?: UserProfile;
   message?: string;
   error?: { message?: string };
+  status?: number;
 }
 
 export function nowSec(): number {
