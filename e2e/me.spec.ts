@@ -61,6 +61,11 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await save.tap();
   await expect(page.locator('.me-profile strong')).toHaveText('林远');
   expect(user).toMatchObject({ occupation: '', bio: '' });
+  site.service.faults.add({ method: 'PATCH', path: 'auth/me', status: 400, body: '{"ok":false,"message":""}', times: 1 });
+  await openMe(page, 'recset');
+  await page.locator('[data-r="asr"]').tap();
+  await page.getByText('英文').tap();
+  await expect(toast(page)).toHaveText('设置失败，请稍后重试');
 });
 
 test('a profile is saved even if the service doesn\'t return the current one', async ({ page, person, site }) => {
@@ -385,4 +390,10 @@ test('an app update is offered on the list of recordings and installed; a failed
   expect(await page.evaluate(() => window.localUpdate.asked)).toEqual(['cancel', 'install']);
   await control(page, 'done').tap();
   await expect.poll(() => page.evaluate(() => window.localUpdate.asked)).toEqual(['cancel', 'install', 'install']);
+
+  await page.evaluate(() => window.__kxOtaRunCheck());
+  await offer.getByRole('button', { name: '立即更新' }).tap();
+  await expect(offer).toContainText('下载中');
+  await offer.getByRole('button', { name: '关闭' }).tap();
+  await expect(toast(page)).toHaveText('已取消下载');
 });

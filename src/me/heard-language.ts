@@ -30,5 +30,5 @@ export function chooseHeardLanguage(done: () => void): void {
 
 export async function setHeardLanguage(transcribe_lang: HeardLanguage): Promise<void> {
   const { user, message } = await changeProfile({ transcribe_lang }).catch((): Partial<AccountReply> => ({}));
-  toast(user ? `转写语言已设为「${heardLanguage()}」` : (message ?? '设置失败，请稍后重试'));
+  toast(user ? `转写语言已设为「${heardLanguage()}」` : message || '设置失败，请稍后重试');
 }

@@ -35,6 +35,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
     onClose: () => {
       open = undefined;
       download.abort();
+      if (step?.is === 'running') toast('已取消下载');
       if (step && step.is !== 'done') void cancelDownload();
     },
   });
