@@ -12,6 +12,7 @@ test('fields that the service doesn’t store are kept on the device, even if it
 
 test.each([
   ['', () => keepExtras(saved)],
+  [', also if the service has shortened it', () => keepExtras({ ...saved, bio: '在杭州，周末爬山' })],
   [', also if the earlier version has copied it', () => {
     localStorage.setItem('kx_profile_x_anna', JSON.stringify(saved));
     tidyExtras();

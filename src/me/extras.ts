@@ -15,7 +15,7 @@ export function extrasOf(user: UserProfile): Extras {
 /** Keeps only fields that the service hasn't stored. A copy of the others would restore texts deleted on another device. */
 export function keepExtras({ gender = '', bio = '' }: Extras): void {
   const user = KestroAuth.getUser();
-  saveWithCopy(keyOf(user), JSON.stringify({ gender: gender === user?.gender ? '' : gender, bio: bio === user?.bio ? '' : bio }));
+  saveWithCopy(keyOf(user), JSON.stringify({ gender: user?.gender ? '' : gender, bio: user?.bio ? '' : bio }));
 }
 
 /** Corrects a copy of the earlier version, which kept all fields: a text deleted on another device would return from it. */
