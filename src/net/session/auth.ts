@@ -20,7 +20,7 @@ export interface AccountReply {
   status?: number;
 }
 
-/** The service's message when it refused. */
+/** The reason for a refusal, as users read it. */
 export const refusalOf = ({ message, error, status }: AccountReply) =>
   message || error?.message || (status === 429 ? RATE_MESSAGE : undefined);
 
