@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
 import { refusal } from './refusal';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 
 /** Returns a function that counts the cameras in use. */
@@ -73,4 +75,25 @@ test('leaving the camera screen switches the camera off, even when it was starte
   await expect(page.locator('#od-photo')).toHaveCount(0);
   await expect(page.locator('#od-talk-root')).toBeVisible();
   expect(await running()).toBe(0);
+});
+
+test('a large picture from the album is shown for cropping, though the camera starts again while it loads', async ({ page, person }) => {
+  await person.open();
+  await openCamera(page);
+  await page.evaluate(() => {
+    window.__KESTRO_FEATURES__ = { photo_editor_v1: true };
+    const { decode } = HTMLImageElement.prototype;
+    HTMLImageElement.prototype.decode = async function () {
+      document.body.dataset.loads = '';
+      await new Promise((resolve) => addEventListener('loaded', resolve));
+      return decode.call(this);
+    };
+  });
+  // The system's picker covers the page.
+  await setHidden(page, true);
+  await page.getByLabel('相册').setInputFiles({ name: 'menu.png', mimeType: 'image/png', buffer: readFileSync('docs/screenshot.png') });
+  await page.locator('[data-loads]').waitFor();
+  await setHidden(page, false);
+  await page.evaluate(() => dispatchEvent(new Event('loaded')));
+  await expect(page.getByRole('button', { name: '使用此区域' })).toBeVisible();
 });

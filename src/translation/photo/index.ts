@@ -39,7 +39,6 @@ export function openPhoto(saved: () => void): void {
 
   async function startCamera(): Promise<void> {
     camera.abort();
-    runs.begin();
     show({ name: 'camera' });
     const own = (camera = new AbortController());
     if (document.hidden) return;
@@ -51,6 +50,11 @@ export function openPhoto(saved: () => void): void {
       show({ name: 'camera', refused: true });
     }
   }
+
+  const retake = () => {
+    runs.begin();
+    void startCamera();
+  };
 
   async function prepare(picture: string): Promise<void> {
     if (!featureEnabled('photo_editor_v1')) return translate(picture);
@@ -161,7 +165,7 @@ export function openPhoto(saved: () => void): void {
       ${state === 'working' || lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyAll(lines)}>复制全文</button>
         <button type="button" class="button" @click=${() => save(picture, lines)}>保存图片</button>` : nothing}
       <button type="button" class="button" @click=${() => translate(picture)}>重试识别</button>
-      <button type="button" class="button primary" @click=${startCamera}>换图/重拍</button>
+      <button type="button" class="button primary" @click=${retake}>换图/重拍</button>
     </div>`;
 
   const unpeek = () => element.classList.remove('peeks');
