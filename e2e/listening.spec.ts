@@ -28,6 +28,8 @@ const SENTENCE_SEC = 4;
 test('a long lecture with lost connections keeps every word once, in constant memory', async ({ page, person, site }) => {
   test.setTimeout(900_000);
   Object.assign(speech, { tones: true });
+  const tracked: unknown[][] = [];
+  await page.exposeFunction('kestroTrack', (...event: unknown[]) => tracked.push(event));
   await giveVoice(page);
   // Replaces the microphone's audio, so that the test can speak much faster than people do.
   await page.addInitScript(() => {
@@ -82,6 +84,9 @@ test('a long lecture with lost connections keeps every word once, in constant me
   expect(heard).toEqual(said.flatMap((words) => sentenceOf(words, 'en').split(' ')));
   expect(record!.segments!.map(({ trans }) => trans).join('')).toBe(said.map((words) => sentenceOf(words, 'zh')).join(''));
   expect(sizes.at(-1)! - sizes[0]!).toBeLessThan(6);
+  // The pauses are exact zeros, as a noise gate leaves them.
+  const found = ['conv', 'capture_gate_detected', { zr: expect.any(Number), peak: expect.any(Number) }];
+  expect(tracked.filter(([category]) => category === 'conv')).toEqual([found]);
   await expect.poll(openSockets).toBe(0);
 });
 

@@ -2,6 +2,7 @@ import { on, telemetry } from '../../core';
 import {
   capturePcm, endSound, listenToShell, NEAR_SPEECH, openMicrophone, rememberRawCapture, SpeechLevel, type Pcm,
 } from '../../core/media';
+import { track } from '../../core/telemetry/track';
 import { within } from '../../net';
 import { currentRecording } from '../../recording';
 import { injected } from '../../shell';
@@ -70,8 +71,11 @@ async function hearPage(hear: Hear, signal: AbortSignal, end: () => void): Promi
   // Another app has taken the microphone, or its headset is gone.
   stream.getAudioTracks()[0]?.addEventListener('ended', end, { signal });
   const level = new SpeechLevel(raw, ({ ratio, peak }) => {
+    // Raw sound has no gate: its zeros are silence.
+    if (raw) return;
     rememberRawCapture();
     telemetry('conv_capture_gate_detected', 'warn', `zr=${ratio}% peak=${peak}`);
+    track('conv', 'capture_gate_detected', { zr: ratio, peak });
   }, NEAR_SPEECH);
   const { delivered } = await capturePcm(stream, (frame, sampleRate) => {
     level.adjust(frame);
