@@ -1,5 +1,5 @@
-import { beginningOf, fmtWhen, type Recording } from '../../core';
-import { languagesOf, type TranslateSession } from './session';
+import { beginningOf, type Recording } from '../../core';
+import { languagesOf, whenTranslated, type TranslateSession } from './session';
 
 const MAX_TEXT = 100_000;
 const MAX_TITLE = 80;
@@ -19,7 +19,7 @@ export function archiveBody(session: TranslateSession): Omit<Recording, 'id'> {
   const [source, target] = languagesOf(session);
   return {
     text: beginningOf(archiveText(session), MAX_TEXT),
-    title: beginningOf(title || `${spoken ? '对话' : '同传'} · ${fmtWhen(created_at)}`, MAX_TITLE),
+    title: beginningOf(title || `${spoken ? '对话' : '同传'} · ${whenTranslated(created_at)}`, MAX_TITLE),
     duration_sec,
     language: source === 'zh' || target === 'zh' ? 'zh' : target,
     source_app: 'odalen',

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, fmtWhen, icon, latest, on, timeOf, type IconName } from '../../core';
+import { fmtDur, icon, latest, on, timeOf, type IconName } from '../../core';
 import { onReturn } from '../../core/moments/on-return';
 import { awaited, unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
@@ -8,7 +8,7 @@ import { API, dataOwner, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
 import { keptTalks } from './kept-talks';
 import { saveLostTalks } from './save-talk';
-import { languagesOf, sessionsOf, type TranslateSession } from './session';
+import { languagesOf, sessionsOf, whenTranslated, type TranslateSession } from './session';
 import { openSession, type SessionEvents } from './session-sheet';
 
 const FILTERS = [['all', '全部'], ['recent7', '近 7 天'], ['conversation', '对话'], ['listen', '同传'], ['text', '文本']] as const;
@@ -111,7 +111,7 @@ function row(session: TranslateSession, events: SessionEvents): TemplateResult {
   const [source, target] = languagesOf(session).map(chineseShort);
   const isText = kind === 'text';
   const pair = `${source}${kind === 'conversation' ? '↔' : '→'}${target}`;
-  const about = [fmtWhen(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', pair];
+  const about = [whenTranslated(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', pair];
   return html`<li><button type="button" class="desk-row od-r" @click=${() => openSession(session, events)}>
     <span class="od-ric">${icon(picture)}</span>
     <span class="body">

@@ -1,11 +1,11 @@
 import { html } from 'lit-html';
-import { activeView, fmtDur, fmtWhen, openRecord, toast } from '../../core';
+import { activeView, fmtDur, openRecord, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { API, erase, read, type ServiceError } from '../../net';
 import { openText } from '../text/open';
 import { textPair } from '../text/pair';
 import { archiveSession } from './archive';
-import { languagesOf, linesOf, type TranslateSession } from './session';
+import { languagesOf, linesOf, whenTranslated, type TranslateSession } from './session';
 
 export interface SessionEvents {
   changed(): void;
@@ -25,7 +25,7 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
   const sheet = openSheet(
     {
       title: title || (kind === 'listen' ? '同传' : '对话'),
-      sub: `${fmtWhen(created_at)} · ${duration_sec ? `${fmtDur(duration_sec)} · ` : ''}未存档 · 保留 7 天，存档后长期保留`,
+      sub: `${whenTranslated(created_at)} · ${duration_sec ? `${fmtDur(duration_sec)} · ` : ''}未存档 · 保留 7 天，存档后长期保留`,
     },
     html`<div class="od-acts">
       <button type="button" class="button primary wide" @click=${async () => {

@@ -1,4 +1,4 @@
-import { beginningOf } from '../../core';
+import { beginningOf, fmtDate, fmtWhen } from '../../core';
 import { inForm, listOf } from '../../net';
 
 /** A saved translation. Spoken translations can be archived as recordings. */
@@ -48,6 +48,12 @@ export const sessionOf = (sent: TranslateSession): TranslateSession => ({
 });
 
 export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSession[] => listOf(reply.items).map(sessionOf);
+
+/** 今天 09:05, 昨天 20:00, 3月7日: when something was translated. */
+export function whenTranslated(time: string | number): string {
+  const day = fmtDate(time);
+  return day.includes('月') ? day : fmtWhen(time);
+}
 
 /** The source texts or the translations alone, one in each line. */
 export const linesOf = ({ segments = [] }: Pick<SessionDraft, 'segments'>, side: 'src' | 'dst'): string =>

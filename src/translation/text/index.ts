@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { announce, beginningOf, fmtWhen, icon, navigateBack, publish, toast, type Visit } from '../../core';
+import { announce, beginningOf, icon, navigateBack, publish, toast, type Visit } from '../../core';
 import { copyText } from '../../core/device/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/moments/on-return';
@@ -10,7 +10,7 @@ import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
 import { languageOf } from '../languages';
 import { pairPill } from '../pickers';
-import { languagesOf } from '../sessions/session';
+import { languagesOf, whenTranslated } from '../sessions/session';
 import { talkConfig } from '../settings';
 import { openOutput } from '../speech/output-sheet';
 import { clearTextHistory, loadTextHistory, textHistory } from './history';
@@ -137,7 +137,7 @@ export function enter({ view, signal }: Visit): void {
         paint();
       }}>
         <span class="body"><span class="t">${beginningOf(src, 80)}</span>
-          <span class="d">${pair} · ${fmtWhen(when)}</span></span>${icon('forward')}
+          <span class="d">${pair} · ${whenTranslated(when)}</span></span>${icon('forward')}
       </button></li>`,
     )}</ul>`;
   };
