@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { dropSockets, openSockets } from '../local/service/sockets';
+import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { loseStorage } from './lose-storage';
 import { control, record } from './recorder';
 import { refusal } from './refusal';
@@ -7,6 +7,8 @@ import { expect, storedSession, test } from './site';
 import { settle } from './timing';
 
 test.setTimeout(90_000);
+
+test.afterEach(() => speech.calm());
 
 type Hand = typeof window.localCard;
 
@@ -272,6 +274,40 @@ test('live captions of the card survive a lost connection, and end when the phon
         .sort(),
     )
     .toEqual(['pen', 'phone']);
+});
+
+test('when the translation of a card’s recording fails, the captions go on below the last subtitle', async ({ page, person }) => {
+  // The card's sound has no tones: only the texts of this test arrive, on both connections.
+  speech.tones = true;
+  await person.openInShell();
+  await page.evaluate(() => localStorage.setItem('kx_pen_trans_lang', 'en'));
+  await pair(page);
+  await page.locator('.kx-navback').tap();
+  await page.evaluate(() => window.localCard.press());
+  await page.locator('[data-pen-live]').tap();
+  await expect.poll(openSockets).toBe(2);
+  const hear = (text: string, final: boolean) => speech.say({ type: 'result', text, final });
+  const translate = (text: string, isFinal: boolean) => speech.say({ type: 'subtitle.translation', text, isFinal });
+  const lines = page.locator('.kx-pen-live-text p');
+  hear('我们明天开会。', true);
+  translate('We meet tomorrow.', true);
+  hear('议题有', false);
+  translate('There are', false);
+  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有', 'There are']);
+
+  speech.say({ type: 'error', message: 'quota' });
+  await expect(page.getByText('翻译已断开 · 转写不受影响')).toBeVisible();
+  hear('议题有两个。', true);
+  hear('先说', false);
+  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有两个。', '先说']);
+
+  await expect.poll(openSockets).toBe(1);
+  await page.locator('.kx-langsel').tap();
+  await page.getByText('日本語').tap();
+  await expect.poll(openSockets).toBe(2);
+  hear('先说预算。', true);
+  translate('まず予算。', true);
+  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有两个。', '先说预算。', 'まず予算。']);
 });
 
 test('device page: a button keeps its meaning while it is pressed, even if the card disconnects', async ({ page, person }) => {

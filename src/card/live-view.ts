@@ -96,12 +96,14 @@ const langOf = (spoken: string) => detectLanguage(spoken) || nothing;
 const paragraph = (spoken: string) => html`<p lang=${langOf(spoken)}>${spoken}</p>`;
 
 function text(streams: boolean): TemplateResult {
-  const { liveFinal, livePartial, transPairs, transPartial } = card();
+  const { liveFinal, livePartial, transPairs, transPartial, transErr } = card();
   const caret = streams ? html`<i class="kx-pen-live-cur"></i>` : nothing;
   const language = settings.subtitles();
   if (language && (transPairs.length > 0 || transPartial)) {
     const translation = (trg: string) => html`<p class="kx-pen-live-trg" lang=${language}>${trg}</p>`;
-    const pairs = transPairs.map(({ src, trg }) =>
+    // Without a translation, the sentence under way comes from the captions.
+    const shown = transErr ? [...transPairs, { src: livePartial, trg: '' }] : transPairs;
+    const pairs = shown.map(({ src, trg }) =>
       guard([src, trg], () => html`${src ? paragraph(src) : nothing}${trg ? translation(trg) : nothing}`));
     const partial = html`<p class="kx-pen-live-trg kx-pen-live-p" lang=${language}>${transPartial}${caret}</p>`;
     return html`${pairs}${transPartial ? partial : caret}`;

@@ -55,8 +55,12 @@ function openCaptions(sampleRate: number): NonNullable<typeof captions> {
   const socket = new SpeechSocket({ sampleRate }, {
     onSource(text, final) {
       if (!isCurrent()) return;
-      changeCard({ liveErr: '', ...(final ? { liveFinal: card().liveFinal + text, livePartial: '' } : { livePartial: text }) });
-      if (final) followSpeaker();
+      if (!final) return changeCard({ liveErr: '', livePartial: text });
+      const { liveFinal, transErr, transPairs } = card();
+      changeCard({ liveErr: '', liveFinal: liveFinal + text, livePartial: '' });
+      // Once the translation has failed, the captions go on below the last subtitle.
+      if (transErr && transPairs.length > 0) changeCard({ transPairs: [...transPairs, { src: text, trg: '' }] });
+      followSpeaker();
     },
     onComplaint: (message) => isCurrent() && changeCard({ liveErr: message || '实时转写不可用' }),
     onLost: ({ attempt }) => attempt > 1 && isCurrent() && changeCard({ liveErr: '实时转写连接异常' }),
@@ -80,15 +84,18 @@ function openSubtitles(earlier: Subtitles | null = null): Subtitles {
   const isCurrent = whileStreaming();
   const to = settings.subtitles();
   const from = sourceFor(to);
+  const show = ({ src, dst }: Pair) => {
+    if (!isCurrent()) return;
+    const shown = src ? [...pairs, { src, dst: '' }] : pairs;
+    changeCard({ transPairs: shown.map((pair) => ({ src: pair.src, trg: pair.dst })), transPartial: dst });
+  };
   const interpreter: Interpreter = new Interpreter({ from, to }, {
     onPair: (pair) => pairs.push(pair),
-    onText() {
-      if (!isCurrent()) return;
-      const { src, dst } = interpreter.subtitles.live;
-      const shown = src ? [...pairs, { src, dst: '' }] : pairs;
-      changeCard({ transPairs: shown.map((pair) => ({ src: pair.src, trg: pair.dst })), transPartial: dst });
-    },
+    onText: () => show(interpreter.subtitles.live),
     onComplaint() {
+      const { live: unfinished, settled } = interpreter.subtitles;
+      // The captions go on with the sentence under way, unless they have just completed it.
+      show(card().livePartial ? settled : { ...unfinished, dst: '' });
       if (isCurrent()) changeCard({ transErr: '翻译已断开 · 转写不受影响' });
       closeSubtitles();
     },
