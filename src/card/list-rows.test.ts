@@ -30,8 +30,11 @@ test.each<[string, Partial<CardState>, string[]]>([
   expect(shown.map(({ title, sub, primary }) => [title, sub, primary?.label].join('|'))).toEqual(rows);
 });
 
-test('while the phone records, the card’s row says why there is no live text', () => {
+test('while the phone records or the captions are off, the card’s row says why there is no live text', () => {
   App.recording = true;
   expect(cardRows({ ...initialState(), realtimeName: 'r', liveSuppressed: true })).toMatchObject([{ sub: '手机正在录音 · 这段录完后自动同步' }]);
   App.recording = false;
+  settings.setCaptions(false);
+  expect(cardRows({ ...initialState(), realtimeName: 'r' })).toMatchObject([{ sub: '实时转写已关闭' }]);
+  settings.setCaptions(true);
 });

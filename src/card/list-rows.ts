@@ -2,6 +2,7 @@ import { App, fmtLength } from '../core';
 import type { TaskRow } from '../library';
 import { fetchFile } from './files';
 import { openLive } from './live-view';
+import { settings } from './settings';
 import { isFetching, liveText, othersFiles, streamedMs, syncPercent, unsynced, type CardState } from './state';
 import { OTHERS } from './texts';
 
@@ -16,13 +17,14 @@ export function cardRows(card: CardState): TaskRow[] {
   if (realtimeName) {
     const text = liveText(card).slice(-4 * SHOWN_CHARACTERS).replace(/\s+/g, ' ').slice(-SHOWN_CHARACTERS);
     const suppressedText = `${App.recording ? '手机正在录音 · ' : ''}这段录完后自动同步`;
+    const noText = settings.captions() ? '实时转写中' : '实时转写已关闭';
     rows.push({
       kind: 'contributed',
       key: `pen-live:${realtimeName}`,
       needs: false,
       icon: 'microphone',
       title: `录制中 · ${length(streamedMs(realtimeReceived))}`,
-      sub: liveSuppressed ? suppressedText : text ? `…${text}` : '实时转写中',
+      sub: liveSuppressed ? suppressedText : text ? `…${text}` : noText,
       ...(!liveSuppressed && { open: openLive }),
     });
   }
