@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Page, WebSocketRoute } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { loseStorage } from './lose-storage';
 import { control, record } from './recorder';
@@ -276,38 +276,45 @@ test('live captions of the card survive a lost connection, and end when the phon
     .toEqual(['pen', 'phone']);
 });
 
-test('when the translation of a card’s recording fails, the captions go on below the last subtitle', async ({ page, person }) => {
-  // The card's sound has no tones: only the texts of this test arrive, on both connections.
+test('when the translation of a card’s recording hangs and fails, the captions go on below the last subtitle', async ({ page, person }) => {
+  // The card's sound has no tones: only the captions of this test arrive.
   speech.tones = true;
+  const interpreters: WebSocketRoute[] = [];
+  await page.routeWebSocket(/translate-stream/, (socket) => void interpreters.push(socket));
   await person.openInShell();
   await page.evaluate(() => localStorage.setItem('kx_pen_trans_lang', 'en'));
   await pair(page);
   await page.locator('.kx-navback').tap();
   await page.evaluate(() => window.localCard.press());
   await page.locator('[data-pen-live]').tap();
-  await expect.poll(openSockets).toBe(2);
+  await expect.poll(() => openSockets() + interpreters.length).toBe(2);
   const hear = (text: string, final: boolean) => speech.say({ type: 'result', text, final });
-  const translate = (text: string, isFinal: boolean) => speech.say({ type: 'subtitle.translation', text, isFinal });
+  const interpret = (source: string, translation: string, isFinal: boolean) => {
+    const send = (type: string, text: string) => interpreters.at(-1)!.send(JSON.stringify({ type: `subtitle.${type}`, text, isFinal }));
+    send('source', source);
+    send('translation', translation);
+  };
   const lines = page.locator('.kx-pen-live-text p');
   hear('我们明天开会。', true);
-  translate('We meet tomorrow.', true);
-  hear('议题有', false);
-  translate('There are', false);
-  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有', 'There are']);
+  await expect(lines).toHaveText(['我们明天开会。']);
+  interpret('我们明天开会。', 'We meet tomorrow.', true);
+  interpret('议题', 'The', false);
+  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题', 'The']);
 
-  speech.say({ type: 'error', message: 'quota' });
-  await expect(page.getByText('翻译已断开 · 转写不受影响')).toBeVisible();
   hear('议题有两个。', true);
   hear('先说', false);
+  await expect.poll(async () => (await state(page)).livePartial).toBe('先说');
+  interpreters[0]!.send(JSON.stringify({ type: 'error', message: 'timeout' }));
+  await expect(page.getByText('翻译已断开 · 转写不受影响')).toBeVisible();
   await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有两个。', '先说']);
+  hear('先说预算。', true);
+  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有两个。', '先说预算。']);
 
-  await expect.poll(openSockets).toBe(1);
   await page.locator('.kx-langsel').tap();
   await page.getByText('日本語').tap();
-  await expect.poll(openSockets).toBe(2);
-  hear('先说预算。', true);
-  translate('まず予算。', true);
-  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有两个。', '先说预算。', 'まず予算。']);
+  await expect.poll(() => interpreters.length).toBe(2);
+  interpret('再说人员。', '次に人員。', true);
+  await expect(lines).toHaveText(['我们明天开会。', 'We meet tomorrow.', '议题有两个。', '先说预算。', '再说人员。', '次に人員。']);
 });
 
 test('device page: a button keeps its meaning while it is pressed, even if the card disconnects', async ({ page, person }) => {

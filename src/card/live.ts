@@ -55,11 +55,9 @@ function openCaptions(sampleRate: number): NonNullable<typeof captions> {
   const socket = new SpeechSocket({ sampleRate }, {
     onSource(text, final) {
       if (!isCurrent()) return;
-      if (!final) return changeCard({ liveErr: '', livePartial: text });
-      const { liveFinal, transErr, transPairs } = card();
-      changeCard({ liveErr: '', liveFinal: liveFinal + text, livePartial: '' });
-      // Once the translation has failed, the captions go on below the last subtitle.
-      if (transErr && transPairs.length > 0) changeCard({ transPairs: [...transPairs, { src: text, trg: '' }] });
+      changeCard({ liveErr: '', ...(final ? { liveFinal: card().liveFinal + text, livePartial: '' } : { livePartial: text }) });
+      if (!final) return;
+      continueSubtitles();
       followSpeaker();
     },
     onComplaint: (message) => isCurrent() && changeCard({ liveErr: message || '实时转写不可用' }),
@@ -77,6 +75,17 @@ export function sourceFor(target: string, text = card().liveFinal): string {
   return target === 'zh' ? 'en' : 'zh';
 }
 
+/** The length of the captions at the last subtitle. */
+let subtitled = 0;
+
+/** Once the translation has failed, the captions go on below the last subtitle. */
+function continueSubtitles(): void {
+  const { liveFinal, transErr, transPairs } = card();
+  if (!transErr || transPairs.length === 0) return;
+  changeCard({ transPairs: [...transPairs, { src: liveFinal.slice(subtitled), trg: '' }] });
+  subtitled = liveFinal.length;
+}
+
 /** With `earlier` subtitles in other languages, continues those: the unfinished sentence is translated again. */
 function openSubtitles(earlier: Subtitles | null = null): Subtitles {
   const pairs: Pair[] = earlier?.pairs ?? card().transPairs.map(({ src, trg }) => ({ src, dst: trg }));
@@ -84,20 +93,24 @@ function openSubtitles(earlier: Subtitles | null = null): Subtitles {
   const isCurrent = whileStreaming();
   const to = settings.subtitles();
   const from = sourceFor(to);
-  const show = ({ src, dst }: Pair) => {
-    if (!isCurrent()) return;
-    const shown = src ? [...pairs, { src, dst: '' }] : pairs;
-    changeCard({ transPairs: shown.map((pair) => ({ src: pair.src, trg: pair.dst })), transPartial: dst });
-  };
   const interpreter: Interpreter = new Interpreter({ from, to }, {
-    onPair: (pair) => pairs.push(pair),
-    onText: () => show(interpreter.subtitles.live),
+    onPair(pair) {
+      pairs.push(pair);
+      subtitled = card().liveFinal.length;
+    },
+    onText() {
+      if (!isCurrent()) return;
+      const { src, dst } = interpreter.subtitles.live;
+      const shown = src ? [...pairs, { src, dst: '' }] : pairs;
+      changeCard({ transPairs: shown.map((pair) => ({ src: pair.src, trg: pair.dst })), transPartial: dst });
+    },
     onComplaint() {
-      const { live: unfinished, settled } = interpreter.subtitles;
-      // The captions go on with the sentence under way, unless they have just completed it.
-      show(card().livePartial ? settled : { ...unfinished, dst: '' });
-      if (isCurrent()) changeCard({ transErr: '翻译已断开 · 转写不受影响' });
       closeSubtitles();
+      if (!isCurrent()) return;
+      // The captions have the unfinished sentence too.
+      const transPairs = card().transPairs.slice(0, pairs.length);
+      changeCard({ transErr: '翻译已断开 · 转写不受影响', transPartial: '', transPairs });
+      continueSubtitles();
     },
   }, scope.signal, earlier?.interpreter.passOn());
   return { interpreter, from, to, pairs, scope };
