@@ -3,6 +3,7 @@ import type { Page } from '@playwright/test';
 import { refusal } from './refusal';
 import { setHidden } from './set-hidden';
 import { expect, test } from './site';
+import { settle } from './timing';
 
 /** Returns a function that counts the cameras in use. */
 async function watchCameras(page: Page) {
@@ -96,4 +97,27 @@ test('a large picture from the album is shown for cropping, though the camera st
   await setHidden(page, false);
   await page.evaluate(() => dispatchEvent(new Event('loaded')));
   await expect(page.getByRole('button', { name: '使用此区域' })).toBeVisible();
+});
+
+test('a picture from the album that takes long to read doesn’t replace a later photo', async ({ page, person, site }) => {
+  await person.open();
+  await openCamera(page);
+  await page.evaluate(() => {
+    const read = FileReader.prototype.readAsDataURL;
+    FileReader.prototype.readAsDataURL = function (file) {
+      addEventListener('read', () => {
+        this.addEventListener('loadend', () => (document.body.dataset.read = ''));
+        read.call(this, file);
+      });
+    };
+  });
+  await page.getByLabel('相册').setInputFiles('docs/screenshot.png');
+  await page.getByRole('button', { name: '拍照', exact: true }).tap();
+  await expect(page.locator('#od-photo').getByText('[en] 本地服务的示例文字')).toBeVisible();
+  const translated = () => site.service.log.filter(({ path }) => path === 'translate/photo').length;
+  const before = translated();
+  await page.evaluate(() => dispatchEvent(new Event('read')));
+  await page.locator('[data-read]').waitFor({ state: 'attached' });
+  await settle(page);
+  expect(translated()).toBe(before);
 });

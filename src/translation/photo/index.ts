@@ -115,9 +115,10 @@ export function openPhoto(saved: () => void): void {
     const [file] = input.files ?? [];
     input.value = '';
     if (!file) return;
+    const isNewest = runs.begin();
     // A picture in the cloud can't be read without a network.
     const content = await base64Of(file).catch(() => undefined);
-    if (signal.aborted) return;
+    if (!isNewest()) return;
     if (content) await prepare(`data:${file.type || 'image/jpeg'};base64,${content}`);
     else toast('图片无法读取');
   }
