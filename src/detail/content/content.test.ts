@@ -56,17 +56,27 @@ test('a long speech is split into paragraphs of about a minute', () => {
   ]);
 });
 
-test.each([[-1, -1], [0, 0], [4.9, 0], [5, 1], [99, 2]])('at %s s sentence %s is current', (position, index) => {
-  expect(sentenceAt([said('甲', 0), said('甲', 5), said('甲', 20)], position)).toBe(index);
+test.each([
+  [0, -1, -1], [0, 0, 0], [2, 0, -1], [2, 4.9, 0], [2, 5, 2], [2, 19, 2], [2, 99, 4],
+])('if the first sentence begins at %s s, at %s s sentence %s is current', (first, position, index) => {
+  // Two others have no time: the service sends nothing, or 0.
+  expect(sentenceAt([first, undefined, 5, 0, 20].map((start_sec) => ({ text: '', start_sec })), position)).toBe(index);
 });
 
-test.each([
-  ['a short pause', 11.4, 10.5, undefined],
-  ['a long pause', 12, 10.3, 12],
-  ['right after the last word', 12, 10.1, undefined],
-  ['right before the next word', 12, 11.9, undefined],
-])('silence: %s', (_, next, position, target) => {
-  expect(afterSilence([said('甲', 0, 10), said('乙', next)], position)).toBe(target);
+test.each<[string, [start?: number, end?: number][], number, number | undefined]>([
+  ['a short pause', [[0, 10], [11.4]], 10.5, undefined],
+  ['a long pause', [[0, 10], [12]], 10.3, 12],
+  ['right after the last word', [[0, 10], [12]], 10.1, undefined],
+  ['right before the next word', [[0, 10], [12]], 11.9, undefined],
+  ['after a sentence without an end', [[0], [60]], 30, undefined],
+  ['after a sentence that ends as it begins', [[5, 5], [60]], 30, undefined],
+  ['around a sentence without times', [[0, 10], [], [60]], 30, undefined],
+  ['around a sentence with 0 for both times', [[0, 10], [0, 0], [60]], 30, undefined],
+  ['a pause after later sentences', [[0, 10], [], [20, 25], [60]], 30, 60],
+  ['while an interrupted speaker goes on', [[0, 50], [5, 6], [60]], 30, undefined],
+  ['when that speaker has finished', [[0, 50], [5, 6], [60]], 51, 60],
+])('silence: %s', (_, times, position, target) => {
+  expect(afterSilence(times.map(([start_sec, end_sec]) => ({ text: '', start_sec, end_sec })), position)).toBe(target);
 });
 
 test.each([

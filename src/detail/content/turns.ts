@@ -73,13 +73,13 @@ export function segmentsOf({ segments, transcript }: Recording): { segments: Tra
   return { segments: paragraphs.map((text) => ({ text })), areCaptions: paragraphs.length > 0 };
 }
 
-/** The index of the last sentence that has begun at this position; -1 before the first. */
+/** The index of the sentence that began last at this position; -1 before the first. */
 export function sentenceAt(segments: TranscriptSegment[], position: number): number {
-  let [low, high] = [0, segments.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if ((segments[middle]!.start_sec ?? 0) <= position) low = middle + 1;
-    else high = middle;
+  let [current, begin] = [-1, -Infinity];
+  for (const [index, { start_sec = begin }] of segments.entries()) {
+    if (start_sec > position) break;
+    // Sentences without a time are passed over. The service may also send 0 for it, between later ones.
+    if (start_sec > begin) [current, begin] = [index, start_sec];
   }
-  return low - 1;
+  return current;
 }
