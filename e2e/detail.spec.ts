@@ -914,21 +914,31 @@ test('arrow keys switch between the tabs of a recording; leaving the transcript 
   await expect(page.getByPlaceholder('搜索转写')).toHaveValue('');
 });
 
-test('chapters that failed to load are requested again when the recording is reopened', async ({ page, person, site }) => {
-  const record = meeting(40);
-  person.has({ ...record, id: 'a', title: '会', metadata: { ...record.metadata, speaker_names: { 说话人1: '小林' } } });
-  await person.open();
-  const refused = site.service.faults.add({ path: 'records/a/chapters', status: 404 }).hit;
-  await open(page, '会');
-  await refused;
-  const chapters = page.locator('[data-zdt-chrows] li');
-  await expect(chapters).toHaveCount(3);
-  site.service.faults.clear();
-  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
-  await open(page, '会');
-  await expect(chapters).toHaveCount(8);
-  await expect(chapters.first()).toContainText('小林');
-});
+for (const [what, reopen] of [
+  ['recording is', async (page) => {
+    await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+    await open(page, '会');
+  }],
+  ['minutes are', async (page) => {
+    await tab(page, '转写');
+    await tab(page, '纪要');
+  }],
+] as [string, (page: Page) => Promise<void>][]) {
+  test(`chapters that failed to load are requested again when the ${what} reopened`, async ({ page, person, site }) => {
+    const record = meeting(40);
+    person.has({ ...record, id: 'a', title: '会', metadata: { ...record.metadata, speaker_names: { 说话人1: '小林' } } });
+    await person.open();
+    const refused = site.service.faults.add({ path: 'records/a/chapters', status: 404 }).hit;
+    await open(page, '会');
+    await refused;
+    const chapters = page.locator('[data-zdt-chrows] li');
+    await expect(chapters).toHaveCount(3);
+    site.service.faults.clear();
+    await reopen(page);
+    await expect(chapters).toHaveCount(8);
+    await expect(chapters.first()).toContainText('小林');
+  });
+}
 
 test('a todo can be assigned, dated and completed; a change that the service refuses is undone', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', todos: [{ title: '写周报' }] });

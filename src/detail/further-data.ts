@@ -5,17 +5,24 @@ import { repaint } from './shown';
 interface FurtherData<Data> {
   /** The data as far as they are known. Requests them if the recording has been read since they were. */
   of(record: Recording): Data | undefined;
-  /** Has the data of all recordings requested again. */
-  renew(): void;
+}
+
+/** Data requested before the last renewal are outdated. */
+let renewals = 0;
+
+/** Redraws the recording and requests its data again: some may have failed to load, and drafts are written after the minutes. */
+export function renewFurtherData(): void {
+  renewals++;
+  repaint();
 }
 
 /** Data about recordings that have addresses of their own. `ask` gets the earlier data, which may still hold, and stay if it fails. */
 export function furtherData<Data>(ask: (record: Recording, before?: Data) => Promise<Data>): FurtherData<Data> {
-  const known = new Map<string, { readAt?: number; data?: Data }>();
+  const known = new Map<string, { version: string; data?: Data }>();
 
-  async function load(record: Recording, readAt?: number): Promise<void> {
+  async function load(record: Recording, version: string): Promise<void> {
     const before = known.get(record.id)?.data;
-    const now = { readAt, data: before };
+    const now = { version, data: before };
     known.set(record.id, now);
     now.data = await ask(record, before).catch(() => before);
     if (now.data !== before) repaint();
@@ -25,13 +32,9 @@ export function furtherData<Data>(ask: (record: Recording, before?: Data) => Pro
 
   return {
     of(record) {
-      const readAt = recordings.readAt(record.id);
-      if (!known.has(record.id) || known.get(record.id)!.readAt !== readAt) void load(record, readAt);
+      const version = `${recordings.readAt(record.id)} ${renewals}`;
+      if (known.get(record.id)?.version !== version) void load(record, version);
       return known.get(record.id)!.data;
-    },
-    renew() {
-      for (const entry of known.values()) entry.readAt = -1;
-      repaint();
     },
   };
 }

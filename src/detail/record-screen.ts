@@ -11,6 +11,7 @@ import { openMoreSheet } from './actions/more-sheet';
 import { askTab, followChat } from './ask/ask-tab';
 import { chatAbout } from './ask/recording-chat';
 import { openExport } from './export/export-record';
+import { renewFurtherData } from './further-data';
 import { keepFresh } from './keep-fresh';
 import { withTranslatedMinutes } from './language/apply-translation';
 import { playBar } from './play-bar';
@@ -20,7 +21,6 @@ import { progressBody, progressHead } from './progress/progress-view';
 import { peopleCount } from './content/speakers';
 import { shown, type Tab } from './shown';
 import { stopSound } from './stop-sound';
-import { renewDrafts } from './summary/drafts';
 import { summaryTab } from './summary/summary-tab';
 import { tabRow, type TabName } from './tab-row';
 import { talkAskTab, talkSummaryTab, talkTranscriptTab } from './talk/talk-tabs';
@@ -165,7 +165,7 @@ function paint(visit: Visit): void {
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
   if (shown.tab === 'chat') followChat();
   if (shown.tab === 'chat' && !document.hidden) chatAbout(content.of).noteSeen();
-  if (shown.tab === 'summary' && isOtherTab) renewDrafts();
+  if (shown.tab === 'summary' && isOtherTab) renewFurtherData();
 }
 
 /**
@@ -228,7 +228,7 @@ const REDRAW_ON = ['record-changed', 'detail-changed', 'playback-changed', 'todo
 export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
   for (const name of REDRAW_ON) on(name, () => paint(visit), signal);
-  onReturn(renewDrafts, signal);
+  onReturn(renewFurtherData, signal);
   signal.addEventListener('abort', () => {
     noteScrollPosition(view);
     markShown(view, false);

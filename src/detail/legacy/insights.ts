@@ -3,7 +3,7 @@ import { App, fmtPosition, iconInText, recordings, showError, type Recording, ty
 import { readWhole } from '../../core/service-data/read-whole';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { API, listOf, read, send } from '../../net';
-import { furtherData } from '../further-data';
+import { furtherData, renewFurtherData } from '../further-data';
 import { blockHead } from '../summary/block-head';
 import { chaptersCard } from '../summary/chapters';
 import './insights.css';
@@ -28,8 +28,8 @@ interface Speakers {
 
 const LONGEST_NAME = 40;
 
-const voices = furtherData<Speakers>(async ({ id }) => {
-  const found = await read<Partial<Speakers>>(API.recordSpeakers(id), { retries: 2 }).catch((): Partial<Speakers> => ({}));
+const voices = furtherData<Speakers>(async ({ id }, before = { speakers: [] }) => {
+  const found = await read<Partial<Speakers>>(API.recordSpeakers(id), { retries: 2 }).catch(() => before);
   return { ...found, speakers: listOf(found.speakers, { texts: ['speaker', 'display', 'sample'], numbers: ['seconds', 'share', 'segments'] }) };
 });
 
@@ -49,7 +49,7 @@ export function enter(visit: Visit): void {
       if (name && name !== label) names[label] = name;
       await send('PUT', API.recordSpeakers(id), { names });
       renamed = undefined;
-      voices.renew();
+      renewFurtherData();
       // The recording contains the names too.
       void recordings.refresh(id);
     } catch {

@@ -3,7 +3,7 @@ import { beginningOf, icon, iconInText, navigateTo, on, type Recording } from '.
 import { approvalsOf, draftOf, type Approval } from '../../core/drafts/draft';
 import { draftId, isOffered } from '../../core/drafts/stored-decisions';
 import { API, listOf, read } from '../../net';
-import { furtherData } from '../further-data';
+import { furtherData, renewFurtherData } from '../further-data';
 import { blockHead } from './block-head';
 
 // Drafts that the service's agents have prepared for a recording. They are sent only after the user's approval.
@@ -28,9 +28,6 @@ export const pendingDrafts = async (id: string) => waitingIn(id, await runsOf(id
 
 const known = furtherData(({ id }) => runsOf(id));
 
-/** Redraws the recording and asks for its drafts again: the assistant writes them some time after the minutes. */
-export const renewDrafts = known.renew;
-
 export function draftsCard(record: Recording): TemplateResult | typeof nothing {
   const waiting = waitingIn(record.id, known.of(record) ?? []);
   if (waiting.length === 0) return nothing;
@@ -50,4 +47,4 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
   </section>`;
 }
 
-on('drafts-changed', renewDrafts);
+on('drafts-changed', renewFurtherData);
