@@ -365,7 +365,7 @@ test('an archived conversation shows its agreements and todos, and its text in b
   person.has({
     id: 't',
     title: '和供应商的对话',
-    summary: '对方同意周五前交付 3 件样品。',
+    summary: '对方同意周五前交付 3 件样品。\n'.repeat(20),
     decisions: ['周五交付'],
     todos: [{ title: '寄出地址', owner: '我' }],
     segments: [
@@ -389,6 +389,13 @@ test('an archived conversation shows its agreements and todos, and its text in b
   await expect(body).not.toContainText('周五可以吗？');
   await expect(body).toContainText('Bye');
   await tab(page, '问答');
-  await page.getByRole('button', { name: '谈成了什么？' }).tap();
+  const suggestion = page.getByRole('button', { name: '谈成了什么？' });
+  await suggestion.tap();
   await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('这场对话谈成了什么？');
+  await page.getByRole('button', { name: '发送' }).tap();
+  await expect(page.locator('.kx-zchat-row.ai')).toHaveAttribute('aria-busy', 'false');
+  await expect(suggestion).toBeInViewport();
+  // An open keyboard leaves no room for it.
+  await page.setViewportSize({ width: 390, height: 500 });
+  await expect(suggestion).not.toBeInViewport();
 });
