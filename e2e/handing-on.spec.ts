@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { Download, Page } from '@playwright/test';
+import type { Recording } from '../src/core/records/recording';
 import { meeting } from './meeting';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
@@ -64,6 +65,10 @@ test('a failed export shows the reason and can be retried; so can saving a file 
   site.service.faults.add({ path: 'records/r1/export', status: 200, body: '{"ok":false,"error":{"message":"纪要还没整理好"}}', times: 1 });
   site.service.faults.add({ path: 'records/r1/export', status: 503, times: 1 });
   await page.getByRole('button', { name: '导出' }).tap();
+  for (const section of ['概览', '待办清单', '章节速览']) await page.getByRole('checkbox', { name: section }).tap();
+  await page.getByRole('button', { name: '导出并分享' }).tap();
+  await expect(dialog(page).getByRole('alert')).toHaveText('请至少勾选一个内容块');
+  await page.getByRole('checkbox', { name: '待办清单' }).tap();
   await page.getByRole('button', { name: '导出并分享' }).tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('网络不稳，导出没成功，请重试');
   await page.getByRole('button', { name: '重试' }).tap();
@@ -319,17 +324,22 @@ test('if the transcript of a foreign recording cannot be translated, its minutes
   await expect(page.getByText('已切换至')).toHaveCount(0);
 });
 
-test('a recording that has only a transcript can be switched from English back to Chinese', async ({ page, person }) => {
-  person.has({ id: 'a', title: '会', transcript: '第一段话\n第二段话', metadata: { view_lang: 'en' } });
-  await person.open();
-  await page.locator('.phone-rec-list').getByText('会', { exact: true }).tap();
-  const title = page.getByRole('heading', { level: 1 });
-  await expect(title).toHaveText('[en] 会');
-  await tab(page, '转写');
-  await page.getByRole('button', { name: '显示语言：English' }).tap();
-  await page.locator('.kx-lsrow', { hasText: '中文' }).tap();
-  await expect(title).toHaveText('会');
-});
+for (const [only, content, where] of [
+  ['a transcript', { transcript: '第一段话\n第二段话' }, '转写'],
+  ['todos', { todos: [{ title: '写周报' }] }, '纪要'],
+] as [string, Partial<Recording>, string][]) {
+  test(`a recording that has only ${only} can be switched from English back to Chinese`, async ({ page, person }) => {
+    person.has({ id: 'a', title: '会', ...content, metadata: { view_lang: 'en' } });
+    await person.open();
+    await page.locator('.phone-rec-list').getByText('会', { exact: true }).tap();
+    const title = page.getByRole('heading', { level: 1 });
+    await expect(title).toHaveText('[en] 会');
+    await tab(page, where);
+    await page.getByRole('button', { name: '显示语言：English' }).tap();
+    await page.locator('.kx-lsrow', { hasText: '中文' }).tap();
+    await expect(title).toHaveText('会');
+  });
+}
 
 test('a report of content is sent once with its reason; if it fails after the sheet was closed, a toast says so', async ({
   page, person, site,

@@ -41,7 +41,7 @@ export function openExportSheet(record: Recording): void {
     show(state);
   };
 
-  function choiceView(): TemplateResult {
+  function choiceView(problem = state.is === 'failed' ? state.why : ''): TemplateResult {
     const { rows, chosen } = sectionsFor(record, prefs);
     const isWorking = state.is === 'working';
     const idleLabel = state.is === 'failed' ? '重试' : '导出并分享';
@@ -86,7 +86,7 @@ export function openExportSheet(record: Recording): void {
         : html`<div class="kx-exp-body">
             ${rows.map(sectionButton)}
           </div>`}
-      <p class="kx-exp-err" role="alert">${state.is === 'failed' ? state.why : nothing}</p>
+      <p class="kx-exp-err" role="alert">${problem}</p>
       <p class="kx-lsnote">长录音转后台生成 · 完成后消息中心取件</p>
       <div class="sheet-buttons">
         <button type="button" class="button primary kx-exp-btn" ?disabled=${isWorking} @click=${make}>
@@ -139,7 +139,7 @@ export function openExportSheet(record: Recording): void {
   async function make(): Promise<void> {
     const { format, subLang } = prefs;
     const sections = format === 'srt' ? 'transcript' : sectionsFor(record, prefs).wanted.map(({ id }) => id).join(',');
-    if (!sections) return show({ is: 'failed', why: '请至少勾选一个内容块' });
+    if (!sections) return sheet.update(choiceView('请至少勾选一个内容块'));
     savePrefs(prefs);
     show({ is: 'working' });
     track('export', 'start', { format, sections });

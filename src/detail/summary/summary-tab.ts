@@ -21,6 +21,7 @@ export function summaryTab(record: Recording): TemplateResult {
   const reason = noMinutes(record);
   if (reason) return noMinutesView(record, reason);
   const read = withTranslatedMinutes(record);
+  const overview = overviewCard(record, read);
   return html`
     ${qualityNote(record, 'summary')}
     <div class="z-tplrow">
@@ -33,8 +34,8 @@ export function summaryTab(record: Recording): TemplateResult {
           ${icon('edit')}<span><b>初稿</b> · 最终稿到达后自动更新。这份基于录音时的实时转写，可能有错字或漏句。</span>
         </p>`
       : nothing}
-    ${overviewCard(record, read)}
-    ${traceCard(record)} ${todosCard(record, read)} ${draftsCard(record)} ${chaptersCard(record)} ${mindMapCard(record)}
+    ${overview}
+    ${traceCard(record)} ${todosCard(record, read, overview === nothing)} ${draftsCard(record)} ${chaptersCard(record)} ${mindMapCard(record)}
   `;
 }
 

@@ -4,13 +4,14 @@ import { dayOf, dueText, todos, type DayWord, type TodoChange } from '../../core
 import '../../core/ui/tick.css';
 import { tellFailure } from '../failure-text';
 import { langOf } from '../language/apply-translation';
+import { languageChip } from '../language/language-chip';
 import { todosOf, type TodoItem } from '../content/minutes';
 import { blockHead } from './block-head';
 
 const WORDS: DayWord[] = ['今天', '明天', '本周'];
 
-/** `read`: the recording in its display language. */
-export function todosCard(record: Recording, read: Recording): TemplateResult | typeof nothing {
+/** `read`: the recording in its display language, which can be changed here if the minutes begin with the todos. */
+export function todosCard(record: Recording, read: Recording, isFirst: boolean): TemplateResult | typeof nothing {
   const { todo_status = {} } = record.metadata ?? {};
   const listed = todosOf(read)
     .map((todo, index) => todos.now<TodoItem & TodoChange>({ ...todo, status: todo_status[index] }))
@@ -18,7 +19,7 @@ export function todosCard(record: Recording, read: Recording): TemplateResult | 
   if (listed.length === 0) return nothing;
   const lang = langOf(record, 'minutes', read !== record);
   return html`<section class="card kx-zdt-c">
-    ${blockHead('list', `本次新增 ${listed.length} 件待办`)}
+    ${blockHead('list', `本次新增 ${listed.length} 件待办`, isFirst ? languageChip(record, 'minutes') : undefined)}
     <ul data-zdt-todos>${listed.map((todo) => row(record, todo, lang))}</ul>
   </section>`;
 }
