@@ -17,10 +17,14 @@ export function wellFormed(recording: Recording): Recording {
   inForm(recording.metadata ?? {}, { lists: ['marks'], numbers: ['eta_sec'] });
   correctMinutes(recording);
   correctMinutes(recording.metadata ?? {});
+  let hasBegun = false;
   recording.segments?.forEach((entry, place, segments) => {
     const segment = (segments[place] = objectOf(entry, 'text'));
     inForm(segment, { texts: ['text', 'speaker', 'trans', 'time'], numbers: ['start_sec', 'end_sec'] });
     segment.text ??= '';
+    // Between later times, 0 means that the service knows none.
+    if (hasBegun && !segment.start_sec) delete segment.start_sec;
+    hasBegun ||= Boolean(segment.start_sec);
   });
   return recording;
 }

@@ -57,7 +57,7 @@ test('a long speech is split into paragraphs of about a minute', () => {
 });
 
 test.each([
-  [0, -1, -1], [0, 0, 0], [2, 0, -1], [2, 4.9, 0], [2, 5, 2], [2, 19, 2], [2, 99, 4],
+  [0, -1, -1], [0, 0, 0], [2, 0, -1], [2, 4.9, 0], [2, 5, 2], [2, 19, 2], [2, 99, 4], [5, 7, 0],
 ])('if the first sentence begins at %s s, at %s s sentence %s is current', (first, position, index) => {
   // Two others have no time: the service sends nothing, or 0.
   expect(sentenceAt([first, undefined, 5, 0, 20].map((start_sec) => ({ text: '', start_sec })), position)).toBe(index);

@@ -73,13 +73,16 @@ export function segmentsOf({ segments, transcript }: Recording): { segments: Tra
   return { segments: paragraphs.map((text) => ({ text })), areCaptions: paragraphs.length > 0 };
 }
 
-/** The index of the sentence that began last at this position; -1 before the first. */
+/** The index of the sentence that began last at this position; -1 before the first. Those without a time are passed over. */
 export function sentenceAt(segments: TranscriptSegment[], position: number): number {
-  let [current, begin] = [-1, -Infinity];
-  for (const [index, { start_sec = begin }] of segments.entries()) {
+  let current = -1;
+  let begin = -Infinity;
+  for (let index = 0; index < segments.length; index++) {
+    const { start_sec = begin } = segments[index]!;
     if (start_sec > position) break;
-    // Sentences without a time are passed over. The service may also send 0 for it, between later ones.
-    if (start_sec > begin) [current, begin] = [index, start_sec];
+    if (start_sec <= begin) continue;
+    current = index;
+    begin = start_sec;
   }
   return current;
 }
