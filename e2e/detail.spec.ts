@@ -129,6 +129,11 @@ test('a tap on a sentence moves playback there; the transcript follows until the
   await page.getByRole('slider', { name: '播放进度' }).fill('871.3');
   await expect(short).toHaveAttribute('aria-current');
   expect((await short.boundingBox())!.y).toBeGreaterThan(200);
+  // It goes on when translations move the sentences apart.
+  await page.getByRole('button', { name: '显示语言：原文' }).tap();
+  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+  await expect(page.locator('.kx-tx-tr').first()).toBeAttached();
+  await expect(page.locator('[aria-current]')).toBeInViewport();
 
   // A reader who has scrolled away stays there, even when the transcript is redrawn.
   await page.locator('.kx-zdt-scr').evaluate((body) => body.scrollTo(0, 0));

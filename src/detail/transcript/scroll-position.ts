@@ -1,5 +1,6 @@
 import { $, $$ } from '../../core';
 import { repaint } from '../shown';
+import { isInSight } from './follow';
 import { drawSentence } from './lazy-blocks';
 
 /**
@@ -14,9 +15,12 @@ export interface ScrollPosition {
 const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
 
 export function readScrollPosition(body: HTMLElement): ScrollPosition {
-  const isInSight = (element: HTMLElement) => element.getBoundingClientRect().bottom > topOf(body);
-  const sheet = $$('.turns', body).find(isInSight);
-  const sentence = sheet && $$('[data-i]', sheet).find(isInSight);
+  const isReached = (element: HTMLElement) => element.getBoundingClientRect().bottom > topOf(body);
+  const sheet = $$('.turns', body).find(isReached);
+  const first = sheet && $$('[data-i]', sheet).find(isReached);
+  // Off screen, the sentence that is being played would no longer be followed.
+  const played = $('[aria-current]', body);
+  const sentence = played && isInSight(played, body) ? played : first;
   return sentence ? { sentence: Number(sentence.dataset.i), top: topOf(sentence) - topOf(body) } : { top: -body.scrollTop };
 }
 
