@@ -66,10 +66,15 @@ test('a failed export shows the reason and can be retried; so can saving a file 
   site.service.faults.add({ path: 'records/r1/export', status: 503, times: 1 });
   await page.getByRole('button', { name: '导出' }).tap();
   for (const section of ['概览', '待办清单', '章节速览']) await page.getByRole('checkbox', { name: section }).tap();
-  await page.getByRole('button', { name: '导出并分享' }).tap();
+  // On a low screen, the message would be behind the button.
+  await page.setViewportSize({ width: 390, height: 350 });
+  await page.locator('.sheet-body').evaluate((body) => body.scrollTo(0, 0));
+  const button = page.getByRole('button', { name: '导出并分享' });
+  await button.tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('请至少勾选一个内容块');
+  expect((await dialog(page).getByRole('alert').boundingBox())!.y).toBeLessThan((await button.boundingBox())!.y);
   await page.getByRole('checkbox', { name: '待办清单' }).tap();
-  await page.getByRole('button', { name: '导出并分享' }).tap();
+  await button.tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('网络不稳，导出没成功，请重试');
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('纪要还没整理好');

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, toast, type Recording } from '../../core';
+import { $, icon, toast, type Recording } from '../../core';
 import { segments } from '../../core/ui/segments';
 import { openSheet } from '../../core/ui/sheet';
 import { track } from '../../core/telemetry/track';
@@ -89,7 +89,7 @@ export function openExportSheet(record: Recording): void {
       <p class="kx-exp-err" role="alert">${problem}</p>
       <p class="kx-lsnote">长录音转后台生成 · 完成后消息中心取件</p>
       <div class="sheet-buttons">
-        <button type="button" class="button primary kx-exp-btn" ?disabled=${isWorking} @click=${make}>
+        <button type="button" class="button primary kx-exp-btn" ?disabled=${isWorking} @click=${() => make().then(showProblem)}>
           ${isWorking ? workingLabel : idleLabel}
         </button>
       </div>
@@ -145,6 +145,11 @@ export function openExportSheet(record: Recording): void {
     track('export', 'start', { format, sections });
     const result = await requestFile(format, sections, subLang);
     if (!sheet.signal.aborted) show(result);
+  }
+
+  /** On a low screen, the button would hide the message. */
+  function showProblem(): void {
+    $('.kx-exp-err', sheet.element)?.scrollIntoView({ block: 'nearest' });
   }
 
   async function requestFile(format: Format, sections: string, subLang: Subtitles): Promise<State> {
