@@ -219,6 +219,18 @@ test('no file is uploaded while the service refuses all requests as too many; it
   await passUntil(async () => expect(await states(page)).toEqual(['一.wav done']));
 });
 
+test('an import whose upload breaks each time is given up, however often the network returns', async ({ page, person, site }) => {
+  await person.open();
+  await page.waitForFunction(() => 'version' in window.__kxImport);
+  site.service.faults.add({ path: 'records', method: 'POST', drop: 'request', delayMs: 60 });
+  await choose(page, file('一.wav'));
+  await send(page);
+  await expect(async () => {
+    await page.evaluate(() => dispatchEvent(new Event('online')));
+    expect(await states(page)).toEqual(['一.wav failed']);
+  }).toPass({ timeout: 30_000 });
+});
+
 test('an import whose tab is closed during the upload is continued by another open tab', async ({ page, person, site, context }) => {
   await person.open();
   const other = await context.newPage();

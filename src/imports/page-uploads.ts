@@ -85,24 +85,22 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
 
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 300_000;
+let pauses = 0;
+let retryTimer = 0;
 /** Limited, for each try uploads the whole file again. */
 const MAX_BREAKS = 8;
 let breaks = 0;
-let retryTimer = 0;
 
 /** While the service can't be reached or refuses everything, all uploads wait for growing pauses. */
 async function waitForNetwork(task: ImportTask, { message }: Error): Promise<void> {
-  const wasSent = task.pct > 0;
-  if (wasSent && breaks >= MAX_BREAKS && (await isServiceReachable())) {
-    breaks = 0;
+  if (task.pct > 0 && ++breaks > MAX_BREAKS && (await isServiceReachable())) {
+    breaks = pauses = 0;
     countFailure(task, 0, message);
     return changeTask(task, { state: 'upload_failed', err: message });
   }
   for (const one of [task, ...inState('queued')]) changeTask(one, { state: 'waiting_network', pct: 0 });
   clearTimeout(retryTimer);
-  retryTimer = window.setTimeout(sendWaiting, Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** breaks));
-  // An outage, in which no file is sent, leaves two tries for the time after it.
-  breaks = wasSent ? breaks + 1 : Math.min(breaks + 1, MAX_BREAKS - 2);
+  retryTimer = window.setTimeout(sendWaiting, Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** pauses++));
 }
 
 function sendWaiting(): void {
@@ -117,7 +115,7 @@ export const sendAfterPause = (): void => (retryTimer === 0 ? sendWaiting() : vo
 
 /** For the return of the network or the user: retries without a pause. */
 export function resumeSending(): void {
-  breaks = 0;
+  pauses = 0;
   sendWaiting();
   sendDue();
 }
@@ -139,7 +137,7 @@ const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => tru
 const requeue = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, err: '' });
 
 async function accepted(task: ImportTask, record: Recording): Promise<void> {
-  breaks = 0;
+  breaks = pauses = 0;
   if (!isListed(task)) return void (await removeRecording(record.id));
   // The record id is stored before the file is deleted: a page killed in between must not ask for the file again.
   followWork(task, record);
