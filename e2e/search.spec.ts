@@ -75,6 +75,17 @@ test('offline, the loaded recordings are searched; back online, the search is re
   await expect(page.getByText('没有找到“别的”')).toBeVisible();
 });
 
+test('complete results stay where they are when the network is back', async ({ page, person }) => {
+  person.has(...Array.from({ length: 30 }, () => ({ title: '产品周会' })));
+  await person.open();
+  await page.setViewportSize({ width: 390, height: 400 });
+  await search(page, '周会');
+  await hits(page).last().scrollIntoViewIfNeeded();
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await settle(page);
+  await expect(hits(page).last()).toBeInViewport();
+});
+
 test('a failed search can be retried; signing out deletes the recent searches', async ({ page, person, site }) => {
   person.has({ title: 'a+b (<i>)' });
   await person.open();

@@ -26,6 +26,8 @@ export function openSearch(kinds: ResultKind[]): void {
   let typing = 0;
   /** The query of the displayed results. */
   let shownQuery = '';
+  /** All sources have answered: the displayed results are complete. */
+  let areWhole = true;
   signal.addEventListener('abort', () => clearTimeout(typing));
 
   const open = ({ open }: ResultRow) => {
@@ -37,6 +39,7 @@ export function openSearch(kinds: ResultKind[]): void {
     clearTimeout(typing);
     const isNewest = searching.begin();
     shownQuery = query;
+    areWhole = !query;
     if (!query) return paint(recent());
     remember(query);
     if (!navigator.onLine) return paint(views.foundOffline(loadedRows(query), open));
@@ -44,6 +47,7 @@ export function openSearch(kinds: ResultKind[]): void {
     let most = ROWS;
     void gather(query, kinds, ({ sections, waiting, failed }) => {
       if (!isNewest() || signal.aborted) return;
+      areWhole = waiting + failed === 0;
       const count = sections.flatMap(({ rows }) => rows).length;
       if (waiting === 0) announce(count > 0 ? `找到 ${count} 条` : failed < kinds.length ? `没有找到“${query}”` : '搜索不可用');
       const show = () => paint(views.found(sections, most, waiting > 0, open), () => {
@@ -112,7 +116,7 @@ export function openSearch(kinds: ResultKind[]): void {
     results.onscroll = () => results.scrollHeight - results.scrollTop < 3 * results.clientHeight && more?.();
   };
 
-  addEventListener('online', () => typed() && search(typed()), { signal });
+  addEventListener('online', () => areWhole || search(typed()), { signal });
   paint(recent());
   input.focus();
 }
