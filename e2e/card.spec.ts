@@ -129,6 +129,7 @@ test('a full phone stops transfers from the card until the user returns with fre
   await page.locator('#kx-pen-thumb').tap();
   await expect(page.locator('.kx-pen-sync')).toContainText('手机空间不足 · 清理后自动继续');
   await world(page, { hasRoom: true });
+  await page.evaluate(() => dispatchEvent(new Event('online')));
   await page.clock.runFor(60_000);
   await settle(page);
   expect(site.service.shownRecords(person.phone)).toEqual([]);

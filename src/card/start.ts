@@ -1,5 +1,4 @@
 import { on } from '../core';
-import { onReturn } from '../core/moments/on-return';
 import { addTaskRows } from '../library';
 import { addToMePage } from '../me';
 import { whenUserLeaves } from '../net';
@@ -33,8 +32,8 @@ export function startCard(): void {
     imported = imports.tasks().filter(({ sourceKind }) => sourceKind === 'pen').length;
     if (imported > before) void readLedger();
   });
-  // The user may have freed space on a full phone: try the transfers again.
-  onReturn(() => card().error && changeCard({ brake: newBrake() }));
+  // The user may have freed space on a full phone: try the transfers again. The network's return is no reason for that.
+  document.addEventListener('visibilitychange', () => document.hidden || (card().error && changeCard({ brake: newBrake() })));
   // Texts such as "connected yesterday" change at midnight.
   on('new-day', () => changeCard({}));
   void restoreFiles();
