@@ -64,7 +64,7 @@ test('a screen and messages that failed to load are loaded when the network is b
   await expect(page.getByText('客户访谈')).toBeVisible();
 });
 
-test('after an outage, what failed to load is read again within a minute, but not in a hidden page', async ({ page, person, site }) => {
+test('after an outage, what failed to load is read again within a minute; in a hidden page, once it is shown', async ({ page, person, site }) => {
   await page.clock.install();
   person.has({ title: '周一例会' });
   const outage = () => site.service.faults.add({ path: '*', status: 503 });
@@ -88,6 +88,12 @@ test('after an outage, what failed to load is read again within a minute, but no
   site.service.faults.clear();
   const reads: string[] = [];
   page.on('request', (request) => request.url().includes('/records') && reads.push(request.url()));
+  await nextMinute();
+  expect(reads).toEqual([]);
+  await setHidden(page, false);
+  await expect.poll(() => reads).not.toEqual([]);
+  await settle(page);
+  reads.length = 0;
   await nextMinute();
   expect(reads).toEqual([]);
 });

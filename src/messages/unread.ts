@@ -10,7 +10,7 @@ declare module '../core/events' {
 
 const EVERY_MS = 60_000;
 
-/** A request has failed, and the page hasn't been told since that the service is back. */
+/** The last request has failed. */
 let hasFailed = false;
 
 /**
@@ -22,10 +22,9 @@ export async function refreshUnread(): Promise<void> {
   if (!access && !refresh) return;
   const answer = await read<{ unread?: number }>(API.notificationsUnread, { retries: 0 }).catch(() => undefined);
   if (!answer) return void (hasFailed = true);
-  if (hasFailed && !document.hidden) {
-    hasFailed = false;
-    dispatchEvent(new Event('online'));
-  }
+  // A hidden page reads everything again when it is shown.
+  if (hasFailed && !document.hidden) dispatchEvent(new Event('online'));
+  hasFailed = false;
   const unread = Number(answer.unread) || 0;
   const bell = document.getElementById('kx-top-msg')!;
   bell.classList.toggle('has-unread', unread > 0);
