@@ -3,13 +3,13 @@ import { removeRecording } from '../core/records/remove';
 import { track } from '../core/telemetry/track';
 import { holdReload, loadTokens, newKey, whenUserLeaves, type ApiEnvelope, type ServiceError } from '../net';
 import {
-  afterFailure, concernsAll, countsAsTry, createdRecord, isOwn, isServiceReachable, rereadList, UPLOAD_LIMITS, verdictOf, type Verdict,
+  afterFailure, concernsAll, countsAsTry, createdRecord, isDue, isOwn, isServiceReachable, rereadList, UPLOAD_LIMITS, verdictOf,
+  type Verdict,
 } from '../pipeline';
-import { isDueAgain } from './due-again';
 import { followWork } from './follow-work';
 import { fileOf, forgetFile, releaseFile } from './held-files';
 import { sendFile } from './send-file';
-import { newNativeTask } from './shell-importer';
+import { newNativeTask, retryInShell } from './shell-importer';
 import { ERRORS, type ImportTask } from './task';
 import { changeTask, importTasks, isListed } from './task-list';
 
@@ -117,13 +117,24 @@ export const sendAfterPause = (): void => (retryTimer === 0 ? sendWaiting() : vo
 export function resumeSending(): void {
   pauses = 0;
   sendWaiting();
-  sendDue();
+  void sendDue();
 }
 
-export function sendDue(): void {
-  const due = inState('upload_failed').filter(isDueAgain);
-  due.forEach(requeue);
-  if (due.length > 0) void sendQueued();
+/** The pause after a failed upload has ended, and no record has been found for it. */
+const isDueAgain = ({ state, recId, nextRetryAt }: ImportTask) =>
+  state === 'upload_failed' && recId === null && !!nextRetryAt && isDue({ nextRetryAt }, Date.now());
+
+/** Repeats failed uploads, also those of the shell. Each one in vain would send a whole file: a tiny request asks first. */
+export async function sendDue(): Promise<void> {
+  const due = () => importTasks().filter(isDueAgain);
+  // Without a sign-in, the service refuses every upload.
+  if (!loadTokens().access || due().length === 0 || !(await isServiceReachable())) return;
+  // Meanwhile, the user may have retried some of them.
+  for (const task of due()) {
+    if (task.native) void retryInShell(task);
+    else requeue(task);
+  }
+  await sendQueued();
 }
 
 function fileGone(task: ImportTask): void {

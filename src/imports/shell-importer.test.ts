@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { App, on, recordings } from '../core';
 import type { NativeImportItem } from '../shell';
+import { saveTokens } from '../net/session/tokens';
 import { userLeaves } from '../net/user-change';
 import { recordingOwner, UNKNOWN } from '../pipeline';
 import { noteNativeImports, noteOrder } from './native-notes';
+import { sendDue } from './page-uploads';
 import { claimInShell, newNativeTask, sync } from './shell-importer';
 import { addTask, importTasks, ownerlessTasks } from './task-list';
 
@@ -13,6 +15,7 @@ App.loadList = async () => undefined;
 let isReachable = true;
 window.fetch = async () =>
   isReachable ? Response.json({ ok: true, data: { items: [] } }) : new Response('<html>Bad gateway', { status: 502 });
+saveTokens({ access: 'token' });
 noteOrder('picker');
 noteOrder('card');
 
@@ -34,24 +37,29 @@ test('a failed upload of the card is repeated automatically, with growing pauses
   expect(retryImportTask).not.toHaveBeenCalled();
   for (const [minutes, tries] of [[1, 1], [0.5, 1], [1, 2], [30, 3]] as const) {
     pass(minutes * 60_000);
-    await syncOnce();
+    await sendDue();
     await vi.waitFor(() => expect(retryImportTask).toHaveBeenCalledTimes(tries));
     await syncOnce();
   }
   const passHours = async (hours: number) => {
     for (let hour = 0; hour < hours; hour++) {
       pass(3_600_000);
-      await syncOnce();
+      await sendDue();
       await syncOnce();
     }
   };
-  // A night without the service doesn't use up the last try.
+  await passHours(3);
+  pass(3_600_000);
+  await sendDue();
+  await vi.waitFor(() => expect(retryImportTask).toHaveBeenCalledTimes(7));
+  // A night without the service, which cuts off this upload, neither uses up the last try nor uploads anything in vain.
   isReachable = false;
+  await syncOnce();
   await passHours(12);
-  expect(retryImportTask).toHaveBeenCalledTimes(15);
+  expect(retryImportTask).toHaveBeenCalledTimes(7);
   isReachable = true;
   await passHours(12);
-  expect(retryImportTask).toHaveBeenCalledTimes(16);
+  expect(retryImportTask).toHaveBeenCalledTimes(8);
 });
 
 test.each(['startImportTasks', 'retryImportTask'] as const)('a failing %s is repeated automatically', async (operation) => {
@@ -63,7 +71,7 @@ test.each(['startImportTasks', 'retryImportTask'] as const)('a failing %s is rep
   for (const tries of [1, 2]) {
     await syncOnce();
     pass(60_000);
-    await syncOnce();
+    await sendDue();
     await vi.waitFor(() => expect(take).toHaveBeenCalledTimes(tries));
   }
 });
@@ -76,7 +84,7 @@ test('an upload whose answer was lost is found in the list of recordings, not re
   App.records = [{ id: 'made', summary: '纪要', metadata: { client_ref: 'heard' } }];
   await syncOnce();
   pass(60_000);
-  await syncOnce();
+  await sendDue();
   expect(importTasks().find(({ nativeId }) => nativeId === 'heard')).toMatchObject({ recId: 'made', state: 'done' });
   expect(retryImportTask).not.toHaveBeenCalled();
 });

@@ -4,7 +4,6 @@ import { apiBase, deletedUser, identified, KestroAuth, ServiceError, within } fr
 import { whileUserStays } from '../net/user-change';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
-import { isDueAgain } from './due-again';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
 import { fileName, humanImportError, normalizeRecordId } from './shell-reports';
@@ -87,6 +86,7 @@ function startConfirmed(): void {
   }
 }
 
+/** Uploads the file again with a new token, for the last one may have expired during a long upload. */
 export async function retryInShell(task: ImportTask): Promise<void> {
   changeTask(task, { state: 'queued', pct: 0, err: '', nextRetryAt: 0 });
   if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
@@ -113,12 +113,11 @@ function showOwnerless(items: Item[]): void {
   }
 }
 
-/** Retries failed uploads with a new token, for the last one may have expired during a long upload. */
-function retryFailed(): void {
+/** Finds the records of uploads whose reply was lost. */
+function adoptListed(): void {
   for (const task of importTasks().filter(({ native, state, recId }) => native && state === 'upload_failed' && recId === null)) {
     const record = listedUnder(task.clientRef);
     if (record) followWork(task, record);
-    else if (navigator.onLine && isDueAgain(task)) void retryInShell(task);
   }
 }
 
@@ -155,7 +154,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();
-  retryFailed();
+  adoptListed();
   if (waiting.length) onStaged(waiting);
 }
 
