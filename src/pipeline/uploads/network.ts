@@ -1,4 +1,4 @@
-import { FIRST_API, read, within } from '../../net';
+import { FIRST_API, read, within, type ServiceError } from '../../net';
 import { injected } from '../../shell';
 import { verdictOf } from './verdict';
 
@@ -14,10 +14,13 @@ export async function networkAvailable(): Promise<boolean> {
 /** A service in trouble may refuse everything as too many requests. */
 const mayBeOutage = (error: unknown) => ['unreachable', 'throttled'].includes(verdictOf(error));
 
-/** Sends a tiny request to the address of the uploads: cheaper than a failing upload. */
+/**
+ * Sends a tiny request to the address of the uploads: cheaper than a failing upload. Reads have no quota, so a 429 only means
+ * too many requests, however a gateway words it.
+ */
 export async function isServiceReachable(): Promise<boolean> {
   const isReachable = await read(FIRST_API.recordsPage(0, 1), { anew: true })
-    .then(() => true, (error) => !mayBeOutage(error));
+    .then(() => true, (error: ServiceError) => error.status !== 429 && !mayBeOutage(error));
   wasUnreachable = !isReachable;
   return isReachable;
 }

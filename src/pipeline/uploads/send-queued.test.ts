@@ -94,6 +94,7 @@ const tooMany = { status: 429, body: '{"ok":false,"error":{"code":"QUOTA_RATE_LI
 test.each([
   ['a day without internet access', 24, { status: 200, body: '<html>Log in to this network' }],
   ['a service that refuses all requests as too many', 9, tooMany],
+  ['a gateway that does so in its own words', 9, { status: 429, body: '{"message":"API rate limit exceeded"}' }],
 ])('%s uses up no tries, and uploads nothing in vain', async (_, hours, reply) => {
   answer = outage = reply;
   for (let hour = 0; hour < hours; hour++) {
