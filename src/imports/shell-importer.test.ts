@@ -7,7 +7,7 @@ import { recordingOwner, UNKNOWN } from '../pipeline';
 import { noteNativeImports, noteOrder } from './native-notes';
 import { sendDue } from './page-uploads';
 import { claimInShell, newNativeTask, sync } from './shell-importer';
-import { addTask, importTasks, ownerlessTasks } from './task-list';
+import { addTask, importTasks, ownerlessTasks, removeTask } from './task-list';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -74,6 +74,18 @@ test.each(['startImportTasks', 'retryImportTask'] as const)('a failing %s is rep
     await sendDue();
     await vi.waitFor(() => expect(take).toHaveBeenCalledTimes(tries));
   }
+});
+
+test('a failure counts once, however often the app is killed and opened again', async () => {
+  const item = itemOf({ id: 'failed-once', state: 'failed', errorMessage: 'timeout' });
+  window.KestroNative = { listImportTasks: async () => ({ items: [item] }) };
+  const listed = () => importTasks().find(({ nativeId }) => nativeId === item.id);
+  for (let start = 0; start < 9; start++) {
+    // A killed app loses its list of imports.
+    if (start > 0) removeTask(listed()!);
+    await syncOnce();
+  }
+  expect(listed()).toMatchObject({ retries: 1, nextRetryAt: expect.any(Number) });
 });
 
 test('an upload whose answer was lost is found in the list of recordings, not repeated', async () => {

@@ -165,7 +165,8 @@ function applyItem(
   note: NativeImportNote | undefined,
   counts: boolean,
 ): boolean {
-  const task = known ?? addTask({ ...newNativeTask(item), ...note });
+  // The note includes the failure that the shell still lists, which is counted again below.
+  const task = known ?? addTask({ ...newNativeTask(item), ...note, retries: (note?.retries ?? 1) - 1 });
   const state = stateOfItem(item);
   if (task.state === 'done' && state !== 'done') {
     // The record is finished. Unless cancelled, the shell's failure would be shown at every start.
