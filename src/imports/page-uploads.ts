@@ -126,10 +126,10 @@ const isDueAgain = ({ state, recId, nextRetryAt }: ImportTask) =>
 
 /** Repeats failed uploads, also those of the shell. Each one in vain would send a whole file: a tiny request asks first. */
 export async function sendDue(): Promise<void> {
-  const due = () => importTasks().filter(isDueAgain);
   // Without a sign-in, the service refuses every upload.
-  if (!loadTokens().access || due().length === 0 || !(await isServiceReachable())) return;
-  // Meanwhile, the user may have retried some of them.
+  const due = () => (loadTokens().access ? importTasks().filter(isDueAgain) : []);
+  if (due().length === 0 || !(await isServiceReachable())) return;
+  // Meanwhile, the session may have ended, or the user may have retried some of them.
   for (const task of due()) {
     if (task.native) void retryInShell(task);
     else requeue(task);

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { App, on, recordings } from '../core';
 import type { NativeImportItem } from '../shell';
-import { saveTokens } from '../net/session/tokens';
+import { clearTokens, saveTokens } from '../net/session/tokens';
 import { userLeaves } from '../net/user-change';
 import { recordingOwner, UNKNOWN } from '../pipeline';
 import { noteNativeImports, noteOrder } from './native-notes';
@@ -86,6 +86,20 @@ test('a failure counts once, however often the app is killed and opened again', 
     await syncOnce();
   }
   expect(listed()).toMatchObject({ retries: 1, nextRetryAt: expect.any(Number) });
+});
+
+test('nothing is uploaded when the session turns out to have ended', async () => {
+  const item = itemOf({ id: 'signed-out', state: 'failed', errorMessage: 'timeout' });
+  window.KestroNative = { listImportTasks: async () => ({ items: [item] }) };
+  await syncOnce();
+  pass(60_000);
+  vi.spyOn(window, 'fetch').mockImplementationOnce(async () => {
+    clearTokens();
+    return Response.json({ ok: false, error: { code: 'UNAUTHORIZED' } }, { status: 401 });
+  });
+  await sendDue();
+  saveTokens({ access: 'token' });
+  expect(importTasks().find(({ nativeId }) => nativeId === item.id)).toMatchObject({ state: 'upload_failed' });
 });
 
 test('an upload whose answer was lost is found in the list of recordings, not repeated', async () => {
