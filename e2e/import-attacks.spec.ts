@@ -496,6 +496,12 @@ test('a recording that stays unreadable ends as failed, and so does a failed imp
 });
 
 test.describe('inside the shell', () => {
+  /** Opens the app again. A killed one loses its session storage. */
+  const kill = async (page: Page) => {
+    await page.evaluate(() => addEventListener('pagehide', () => sessionStorage.removeItem('kx_import_tasks_v1')));
+    await page.reload();
+  };
+
   test('imports of another user are neither shown nor uploaded', async ({ page, person, site }) => {
     await page.clock.install();
     await person.openInShell();
@@ -580,15 +586,10 @@ test.describe('inside the shell', () => {
     await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
     await send(page);
     await sent;
-    // A killed app loses its session storage.
-    const kill = async () => {
-      await page.evaluate(() => addEventListener('pagehide', () => sessionStorage.removeItem('kx_import_tasks_v1')));
-      await page.reload();
-    };
-    await kill();
+    await kill(page);
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
     await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
-    await kill();
+    await kill(page);
     await expect.poll(() => states(page)).toEqual([expect.stringContaining('processing')]);
     await page.clock.runFor(5000);
     await settle(page);
@@ -600,6 +601,21 @@ test.describe('inside the shell', () => {
     expect(
       site.service.log.filter(({ path }) => path.endsWith('/reprocess') && path.includes(site.service.shownRecords(person.phone)[0]!.id)),
     ).toEqual([]);
+  });
+
+  test('an import that failed during an outage is uploaded seconds after the killed app is opened again', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    site.service.faults.add({ path: '*', status: 502, body: '<html>' });
+    await choose(page, file('一.wav'));
+    await send(page);
+    await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+    await page.clock.runFor('01:00');
+    await kill(page);
+    site.service.faults.clear();
+    await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+    await page.clock.runFor('00:10');
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
   test('an upload that the shell refuses to start can be retried; a start that a reload cuts off is repeated', async ({ page, person }) => {

@@ -12,6 +12,8 @@ export interface NativeImportNote {
   generateSummary: boolean;
   /** The number of failed uploads. */
   retries?: number;
+  /** The time of the next automatic upload; 0 for none. Absent until the failure of the last upload is counted. */
+  nextRetryAt?: number;
 }
 
 /** By the id of the shell's import. Before the shell has created one, by the card's file name, or by the source. */

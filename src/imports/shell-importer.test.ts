@@ -76,16 +76,26 @@ test.each(['startImportTasks', 'retryImportTask'] as const)('a failing %s is rep
   }
 });
 
-test('a failure counts once, however often the app is killed and opened again', async () => {
+test('a failure counts once, and its pause isn’t prolonged, however often the app is killed and opened again', async () => {
   const item = itemOf({ id: 'failed-once', state: 'failed', errorMessage: 'timeout' });
-  window.KestroNative = { listImportTasks: async () => ({ items: [item] }) };
-  const listed = () => importTasks().find(({ nativeId }) => nativeId === item.id);
-  for (let start = 0; start < 9; start++) {
+  window.KestroNative = { listImportTasks: async () => ({ items: [item] }), retryImportTask: async () => undefined };
+  const listed = () => importTasks().find(({ nativeId }) => nativeId === item.id)!;
+  const openAgain = async () => {
     // A killed app loses its list of imports.
-    if (start > 0) removeTask(listed()!);
+    removeTask(listed());
     await syncOnce();
+  };
+  await syncOnce();
+  const { nextRetryAt } = listed();
+  for (let start = 0; start < 9; start++) {
+    pass(10_000);
+    await openAgain();
   }
-  expect(listed()).toMatchObject({ retries: 1, nextRetryAt: expect.any(Number) });
+  expect(listed()).toMatchObject({ retries: 1, nextRetryAt });
+  // The next upload fails while the app is closed.
+  await sendDue();
+  await openAgain();
+  expect(listed().retries).toBe(2);
 });
 
 test('nothing is uploaded when the session turns out to have ended', async () => {

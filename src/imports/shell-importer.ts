@@ -88,11 +88,14 @@ function startConfirmed(): void {
 
 /** Uploads the file again with a new token, for the last one may have expired during a long upload. */
 export async function retryInShell(task: ImportTask): Promise<void> {
+  const { nativeId, owner, generateSummary, retries } = task;
   changeTask(task, { state: 'queued', pct: 0, err: '', nextRetryAt: 0 });
-  if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
+  if (staged.has(nativeId)) return startInShell([task], generateSummary);
+  // Without the time of the next upload: a failure of this one then counts even if the app is killed before it.
+  noteNativeImports([nativeId], { owner, generateSummary, retries });
   const token = await freshToken();
-  if (!isOwn(task.owner)) return;
-  await noteRefusal([task], call('重试导入', injected.ask('retryImportTask', task.nativeId, token)));
+  if (!isOwn(owner)) return;
+  await noteRefusal([task], call('重试导入', injected.ask('retryImportTask', nativeId, token)));
 }
 
 /** The user has confirmed that the import is their own. One that the shell hasn't begun is started by the next sync. */
@@ -165,8 +168,9 @@ function applyItem(
   note: NativeImportNote | undefined,
   counts: boolean,
 ): boolean {
-  // The note includes the failure that the shell still lists, which is counted again below.
-  const task = known ?? addTask({ ...newNativeTask(item), ...note, retries: (note?.retries ?? 1) - 1 });
+  // After a restart of the app, a counted failure isn't counted again, and its pause isn't prolonged.
+  const isCounted = note?.nextRetryAt !== undefined;
+  const task = known ?? addTask({ ...newNativeTask(item), ...note, ...(isCounted && { state: 'upload_failed' }) });
   const state = stateOfItem(item);
   if (task.state === 'done' && state !== 'done') {
     // The record is finished. Unless cancelled, the shell's failure would be shown at every start.
@@ -202,8 +206,9 @@ function countFailure(item: Item, task: ImportTask, note: NativeImportNote | und
   const { id, retryable, errorMessage = '' } = item;
   const error = new ServiceError(errorMessage, 0, '');
   const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, error, Date.now(), counts);
-  noteNativeImports([id], { generateSummary: task.generateSummary, ...note, retries });
-  return { retries, nextRetryAt: retryable === false ? 0 : nextRetryAt };
+  const next = { retries, nextRetryAt: retryable === false ? 0 : nextRetryAt };
+  noteNativeImports([id], { generateSummary: task.generateSummary, ...note, ...next });
+  return next;
 }
 
 export function newNativeTask({ id, size, ...item }: Pick<StagedFile, 'id' | 'size'> & Partial<NativeImportItem>): ImportTask {

@@ -37,9 +37,12 @@ export async function startImports(): Promise<void> {
   });
   // The first list may have come before.
   adoptListedRecords();
+  // The first time soon: the app may only be open for seconds.
+  setTimeout(sendDue, FIRST_DUE_MS);
   setInterval(sendDue, SEND_DUE_MS);
 }
 
+const FIRST_DUE_MS = 5000;
 const SEND_DUE_MS = 60_000;
 
 const isFollowed = ({ native, recId, state }: ImportTask) =>
