@@ -24,9 +24,9 @@ export function createdRecord({ status, body = '' }: UploadReply): Recording {
 const GATEWAY_MESSAGES: { [status: number]: string } = { 413: '服务器限制了文件大小', 429: '请求过于频繁' };
 
 function refusalOf({ code, cause }: ServiceError, status: number): ServiceError {
-  const { error } = (cause ?? {}) as ApiEnvelope;
-  // Gateways reply in JSON, too, but without such an error. A recording must never be given up because of one.
-  if (typeof error !== 'object' || !(error.message || error.code))
+  const { ok, error } = (cause ?? {}) as ApiEnvelope;
+  // Gateways reply in JSON, too, but not in this form. A recording must never be given up because of one.
+  if (ok !== false || typeof error !== 'object' || !(error.message || error.code))
     return new ServiceError(GATEWAY_MESSAGES[status] ?? `HTTP ${status}`, status);
   const pause = error.retryAfter === undefined ? '' : ` (retry-after: ${error.retryAfter})`;
   return new ServiceError(`${error.message || code}${pause}`, status, code, { cause });

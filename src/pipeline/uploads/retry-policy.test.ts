@@ -31,6 +31,7 @@ test.each([
   ['a gateway’s 402 page', gateway(402), 'unreachable'],
   ['a gateway’s own JSON error', failureOf(404, '{"error":"Not Found"}'), 'unreachable'],
   ['another gateway’s', failureOf(404, '{"message":"no Route matched"}'), 'unreachable'],
+  ['a gateway’s limit of requests', failureOf(429, '{"error":{"message":"API rate limit exceeded"}}'), 'throttled'],
   ['a fault of the service', refusal(500), 'unreachable'],
   ['no network', new TypeError('Failed to fetch'), 'unreachable'],
 ])('a failed upload because of %s: %s', (_, error, verdict) => {
