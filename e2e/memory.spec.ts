@@ -667,6 +667,16 @@ test('a message about a promise that isn\'t listed is shown by itself, and with 
   await expect(sheet.getByRole('textbox')).toHaveCount(0);
 });
 
+test('once the last late promise is kept, the page no longer says that there are drafts for late ones', async ({ page, person }) => {
+  person.has({ people: ['小林'], todos: [{ title: '发报价', owner: '小林', due: '2026-01-03' }] });
+  await person.open();
+  await go(page, 'initiatives');
+  await expect(page.getByText('跟进草稿已并入上方「逾期」列表')).toBeVisible();
+  await page.getByRole('button', { name: '小林：发报价' }).tap();
+  await page.getByRole('button', { name: '标记完成' }).tap();
+  await expect(page.getByText('承诺都按节奏推进，干得漂亮。')).toBeVisible();
+});
+
 test('promises that can\'t be read aren\'t praised as kept, and can be read again', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'commitments', status: 502, body: '<h1>502</h1>' });
