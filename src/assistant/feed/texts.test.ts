@@ -34,7 +34,8 @@ test('a follow-up says when it is due', () => {
 });
 
 test('people are listed with their open matters, topics with their latest recording', () => {
-  expect(peopleLine({ ...about, inits: [{ id: '1', title: '回王总' }] }, [{ id: 't', title: '王总的报价' }])).toBe('王总 2 件进行中');
+  const inits = [{ id: '1', title: '回王总' }, { id: '2', title: '跟进', content: '给王总寄合同' }];
+  expect(peopleLine({ ...about, inits }, [{ id: 't', title: '王总的报价' }])).toBe('王总 3 件进行中');
   expect(peopleLine(about, [])).toBe('小林 · 王总');
   const recents = [{ id: 'r', title: '王总来访', decisions: ['先报价'] }];
   const lines = ['报价', '招聘'].map((name) => topicLine({ name }, recents, about.people));

@@ -57,7 +57,8 @@ export function firstTodos(todos: Todo[], most: number): Todo[] {
 
 /** The people whom open todos or follow-ups name, or else those met most often, in one line. */
 export function peopleLine(about: Briefing, todos: Todo[]): string {
-  const matters = [...todos.filter(isOpenTodo), ...about.inits].map((item) => ({ owner: item.owner, text: fullTextOf(item) }));
+  const followUps = about.inits.map((initiative) => ({ ...initiative, title: initiativeText(initiative) }));
+  const matters = [...todos.filter(isOpenTodo), ...followUps].map((item) => ({ owner: item.owner, text: fullTextOf(item) }));
   // One long text is searched much faster than thousands of short ones.
   const everything = matters.map(({ owner, text }) => `${owner} ${text}`).join('\n');
   const busy: string[] = [];
