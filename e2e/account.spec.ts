@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
+import { renderLegalPage } from '../odalen/legal/render';
 import { scanLater } from './upload-queue';
 import { control, reach, record, rows, waiting } from './recorder';
 import { serve } from './serve';
@@ -505,6 +506,14 @@ test('a legal page can be loaded again after a failure; a link in it adds no sec
   await page.evaluate(() => window.__odOpenLegal('licenses'));
   for (const name of ['idb', 'lit-html']) await expect(reader.getByRole('heading', { name })).toBeVisible();
   await expect(reader.getByText('Copyright (c) 2017 Google LLC')).toBeVisible();
+});
+
+test('each provider that receives data is listed with its policy, in a new window, or with a marked gap', async ({ page }) => {
+  await page.setContent(renderLegalPage('collect-list', { OPERATOR_MODEL_PROVIDER_POLICY: 'https://example.org/p' }));
+  const gap = /：由运营者填写】$/;
+  await expect(page.getByText('提供方地址：').locator('..')).toHaveText([gap, gap, gap, gap, /不适用/]);
+  await expect(page.getByText('提供方隐私政策：').locator('..')).toHaveText([gap, /example/, gap, /隐私政策$/, /不适用/]);
+  await expect(page.getByRole('link', { name: 'https://example.org/p' })).toHaveAttribute('target', '_blank');
 });
 
 test('a session is renewed even if the module that restores it from the shell never loads', async ({ page, person }) => {
