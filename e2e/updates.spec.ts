@@ -44,6 +44,20 @@ const find = (page: Page) => page.evaluate(async () => {
   do await registration.update();
   while (!registration.installing && !registration.waiting);
 });
+/** Waits until the page runs the new build. */
+async function renewed(page: Page, old: string): Promise<void> {
+  const isNew = (timeout: number) => expect.poll(() => buildOf(page).catch(() => old), { timeout }).not.toBe(old);
+  await isNew(10_000).catch(async () => {
+    // Chromium stops the idle old worker for the one that waits, but with a debugger attached, as here, sometimes only after minutes.
+    const devtools = await page.context().newCDPSession(page);
+    devtools.once('ServiceWorker.workerVersionUpdated', ({ versions }) => {
+      const [active, waiting] = ['activated', 'installed'].map((status) => versions.find((version) => version.status === status));
+      if (active && waiting) void devtools.send('ServiceWorker.stopWorker', { versionId: active.versionId });
+    });
+    await devtools.send('ServiceWorker.enable');
+    await isNew(60_000);
+  });
+}
 
 test('an open page installs a new build by itself, even after a time offline, but not while a field contains text', async ({
   page, person, host, nextBuild, context,
@@ -67,7 +81,7 @@ test('an open page installs a new build by itself, even after a time offline, bu
   await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
   await field.fill('');
-  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  await renewed(page, old);
   // A screen that is fetched now comes from the new build too.
   await page.locator('[data-proto-go="me"]').tap();
   await expect(page.getByText('录音设置')).toBeVisible();
@@ -99,16 +113,16 @@ test('a recording, a chat and an open file dialog delay a new build in their own
   await expect(page.locator('.phone-rectimer')).toHaveText(/:0[2-9]$/);
   host.folder = nextBuild;
   await find(other);
-  await expect.poll(() => buildOf(other).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  await renewed(other, old);
   // The new worker controls this tab too, but the tab still runs the old build.
   expect(await buildOf(page)).toBe(old);
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ duration_sec }) => duration_sec! >= 2)).toEqual([true]);
-  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  await renewed(page, old);
   expect(await buildOf(chat)).toBe(old);
   expect(await buildOf(fileDialog)).toBe(old);
   await fileDialog.locator('#kx-import-audio-input').dispatchEvent('cancel', { bubbles: true });
-  await expect.poll(() => buildOf(fileDialog).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  await renewed(fileDialog, old);
 });
 
 test('a new build waits while a recording is played, also on the list, and comes once it is paused', async ({
@@ -133,7 +147,7 @@ test('a new build waits while a recording is played, also on the list, and comes
   await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
   await play('暂停');
-  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  await renewed(page, old);
 });
 
 test('if sending a mail fails after the user has left its view, the message is shown before a new build comes', async ({
@@ -167,7 +181,7 @@ test('if sending a mail fails after the user has left its view, the message is s
   endCall[0]!();
   // Neither a reload nor the message about the new build has cut it short.
   expect(await messages).toEqual([expect.stringMatching(/^「客户会」操作失败/)]);
-  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  await renewed(page, old);
 });
 
 /** Writes a site of these files alone. */
