@@ -652,29 +652,40 @@ test('a changed preference, follow-up or reflection whose reply comes after leav
 
 test('a message about a promise that isn\'t listed is shown by itself, and with no other promise', async ({ page, person }) => {
   const reply = (data: object) => ({ json: { ok: true, data } });
-  const promise = { person_name: '王总', content: '发报价', status: 'overdue' };
-  await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: [promise] })));
+  const promises = [{ person_name: '王总', content: '发报价', status: 'overdue' }, { id: 'given-up', status: 'abandoned' }];
+  await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: promises })));
   await page.route('**/initiatives?**', (route) => route.fulfill(reply({ initiatives: [
     { id: 'i', kind: 'follow_up_overdue_commitment', target: { person_name: '小林' }, draft_body: '小林你好' },
     { id: 'j', kind: 'follow_up_overdue_commitment', title: '寄合同', target: { person_name: '小李', commitment_id: 'old' }, draft_body: '小李你好' },
+    { id: 'k', kind: 'follow_up_overdue_commitment', title: '订会议室', target: { commitment_id: 'given-up' } },
   ] })));
   await person.open();
   await go(page, 'initiatives');
-  await expect(page.locator('.init h3')).toHaveText(['寄合同 → 小李']);
+  await expect(page.locator('.init h3')).toHaveText(['寄合同 → 小李', '订会议室']);
   await page.getByRole('button', { name: '王总：发报价' }).tap();
   const sheet = page.getByRole('dialog', { name: '承诺跟进' });
   await expect(sheet).toContainText('发报价');
   await expect(sheet.getByRole('textbox')).toHaveCount(0);
 });
 
-test('once the last late promise is kept, the page no longer says that there are drafts for late ones', async ({ page, person }) => {
-  person.has({ people: ['小林'], todos: [{ title: '发报价', owner: '小林', due: '2026-01-03' }] });
+test('the page points to drafts among the late promises only as long as there are any', async ({ page, person }) => {
+  const todos = ['发报价', '寄合同'].map((title) => ({ title, owner: '小林', due: '2026-01-03' }));
+  person.has({ people: ['小林'], todos });
   await person.open();
   await go(page, 'initiatives');
+  const act = async (promise: string, action: string) => {
+    await page.getByRole('button', { name: `小林：${promise}` }).tap();
+    await page.getByRole('button', { name: action }).tap();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+  };
+  await act('发报价', '忽略此跟进');
   await expect(page.getByText('跟进草稿已并入上方「逾期」列表')).toBeVisible();
-  await page.getByRole('button', { name: '小林：发报价' }).tap();
-  await page.getByRole('button', { name: '标记完成' }).tap();
-  await expect(page.getByText('承诺都按节奏推进，干得漂亮。')).toBeVisible();
+  // The other promise is still late, but has no draft any more.
+  await act('寄合同', '标记完成');
+  await expect(page.getByText('图谱里没有需要主动跟进的事')).toBeVisible();
+  await expect(page.getByText('干得漂亮')).toBeHidden();
+  await act('发报价', '标记完成');
+  await expect(page.getByText('干得漂亮')).toBeVisible();
 });
 
 test('promises that can\'t be read aren\'t praised as kept, and can be read again', async ({ page, person, site }) => {

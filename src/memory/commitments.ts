@@ -145,16 +145,20 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     )}</ul>`);
   };
 
+  /** Undefined for a commitment that isn't listed: it was abandoned, or the service, which sends only the latest, left it out. */
+  const groupWith = (id: string) => last.all?.filter((commitment) => commitment.id === asText(id)).map(groupOf)[0];
+
   /**
    * `isReady`: true once the commitments have been read, or the rest of the screen should no longer wait for them.
-   * `isBeyond`: true for a commitment that the read ones don't include.
+   * `isLate`: true also for any commitment as long as they haven't been read.
    */
   return {
     load,
     view,
     isReady: () => isReady,
     hasFailed: () => hasFailed,
-    isBeyond: (commitmentId?: string) => Boolean(commitmentId && last.all && !last.all.some(({ id }) => id === asText(commitmentId))),
+    isUnlisted: (id?: string) => Boolean(id && last.all && !groupWith(id)),
+    isLate: (id?: string) => Boolean(id && (!last.all || groupWith(id) === 'overdue')),
     areOnTime: () => last.all?.every((commitment) => groupOf(commitment) !== 'overdue') ?? false,
   };
 }

@@ -67,9 +67,9 @@ export function enter(visit: Visit): void {
   const leaving = new Set<string>();
 
   /** Messages about overdue commitments are shown with these, not in the list below. */
-  const isAnyFolded = () => all.some(({ kind, target }) => kind === OVERDUE && target?.commitment_id);
-  /** The service lists only the latest commitments: messages about older ones are in the list below. */
-  const isCard = ({ kind, target }: Initiative) => kind !== OVERDUE || ring.isBeyond(target?.commitment_id);
+  const isAnyFolded = () => all.some(({ kind, target }) => kind === OVERDUE && ring.isLate(target?.commitment_id));
+  /** Nothing else leads to messages about commitments that aren't listed. */
+  const isCard = ({ kind, target }: Initiative) => kind !== OVERDUE || ring.isUnlisted(target?.commitment_id);
 
   const paint = () => {
     if (signal.aborted) return;
@@ -165,7 +165,7 @@ export function enter(visit: Visit): void {
     if (isScanning()) return awaited('正在扫描图谱 · 找需要主动跟进的事…');
     if (all.length === 0 && state === 'loading') return awaited();
     if (all.length === 0 && state === 'failed') return unread(load);
-    if (isAnyFolded() && !ring.areOnTime()) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
+    if (isAnyFolded()) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
     return html`<div class="state">
       ${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.areOnTime() ? html`<span>承诺都按节奏推进，干得漂亮。</span>` : nothing}
     </div>`;
