@@ -9,11 +9,9 @@ const read = (path: string) => readFileSync(join(folder, path), 'utf8');
 
 const documents = new Marked({
   breaks: true,
+  // The app's reader can't show pages of other sites: links to them open in a new window.
+  hooks: { postprocess: (page) => page.replaceAll('<a href="http', '<a target="_blank" rel="noopener" href="http') },
   renderer: {
-    // The app's reader can't show pages of other sites: links to them open in a new window. `false` renders a link as usual.
-    link({ href, tokens }: Tokens.Link) {
-      return href.startsWith('http') && `<a href="${href}" target="_blank" rel="noopener">${this.parser.parseInline(tokens)}</a>`;
-    },
     // Each cell has its column's label, which phones show above it.
     table({ header, rows }: Tokens.Table) {
       // Empty cells are merged into the one before.
