@@ -48,7 +48,8 @@ const find = (page: Page) => page.evaluate(async () => {
 async function renewed(page: Page, old: string): Promise<void> {
   const isNew = (timeout: number) => expect.poll(() => buildOf(page).catch(() => old), { timeout }).not.toBe(old);
   await isNew(10_000).catch(async () => {
-    // Chromium stops the idle old worker for the one that waits, but with a debugger attached, as here, sometimes only after minutes.
+    // An old worker that answers a request while it is to be replaced goes on until it is idle. With a debugger attached, as here,
+    // Chromium lets it go on for five minutes. If the app hasn't told the new worker to take over, stopping the old one changes nothing.
     const devtools = await page.context().newCDPSession(page);
     devtools.once('ServiceWorker.workerVersionUpdated', ({ versions }) => {
       const [active, waiting] = ['activated', 'installed'].map((status) => versions.find((version) => version.status === status));
