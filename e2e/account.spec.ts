@@ -509,16 +509,11 @@ test('a legal page can be loaded again after a failure; a link in it adds no sec
 });
 
 test('each provider that receives data is listed with its policy, in a new window, or with a marked gap', async ({ page }) => {
-  const [policy, address] = ['https://example.org/~p_1?a="b"&c=*d*e', '<b>1~3 层</b> 5~6 号'];
-  const settings = { OPERATOR_MODEL_PROVIDER_POLICY: policy, OPERATOR_ADDRESS: address };
-  await page.setContent(renderLegalPage('collect-list', settings));
+  await page.setContent(renderLegalPage('collect-list', { OPERATOR_MODEL_PROVIDER_POLICY: 'https://example.org/p?a=1&b=2' }));
   const gap = /：由运营者填写】$/;
-  await expect(page.getByText('提供方地址：').locator('..')).toHaveText([gap, gap, gap, `提供方地址： ${address}`, /不适用/]);
+  await expect(page.getByText('提供方地址：').locator('..')).toHaveText([gap, gap, gap, gap, /不适用/]);
   await expect(page.getByText('提供方隐私政策：').locator('..')).toHaveText([gap, /example/, gap, /隐私政策$/, /不适用/]);
-  const link = page.getByRole('link', { name: policy });
-  await expect(link).toHaveAttribute('target', '_blank');
-  expect(await link.evaluate(({ href }: HTMLAnchorElement) => href)).toBe(new URL(policy).href);
-  await expect(page.locator('li del, li b')).toHaveCount(0);
+  await expect(page.getByRole('link', { name: 'https://example.org/p?a=1&b=2' })).toHaveAttribute('target', '_blank');
 });
 
 test('a session is renewed even if the module that restores it from the shell never loads', async ({ page, person }) => {

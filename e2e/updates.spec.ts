@@ -44,6 +44,7 @@ const find = (page: Page) => page.evaluate(async () => {
   do await registration.update();
   while (!registration.installing && !registration.waiting);
 });
+
 /** Waits until the page runs the new build. */
 async function renewed(page: Page, old: string): Promise<void> {
   const isNew = (timeout: number) => expect.poll(() => buildOf(page).catch(() => old), { timeout }).not.toBe(old);

@@ -22,10 +22,6 @@ const SETTINGS: { [name: string]: [variable: string, what: string] } = {
   modelRecord: ['OPERATOR_MODEL_RECORD', '大模型备案号'],
 };
 
-/** Text in which only web and mail addresses, which become links, count as markup: "1~3 层 5~6 号" has nothing struck out. */
-const literal = (value: string) =>
-  value.replace(/(https?:\/\/|[\w.+-]+@)[^\s<]+|[&<*_~`|[\]\\]/g, (part) => (part.length > 1 ? part : `&#${part.charCodeAt(0)};`));
-
 /** Values for {name}, {email} and the other placeholders of the documents. */
 export const operatorOf = (env: { [variable: string]: string | undefined }): { [name: string]: string } =>
-  Object.fromEntries(Object.entries(SETTINGS).map(([name, [variable, what]]) => [name, literal(env[variable] || `【${what}：由运营者填写】`)]));
+  Object.fromEntries(Object.entries(SETTINGS).map(([name, [variable, what]]) => [name, env[variable] || `【${what}：由运营者填写】`]));
