@@ -113,7 +113,6 @@ export function followFingers(): void {
         button.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX: startX, clientY: startY }));
       }
       if (direction === 'across' && row) {
-        event.stopPropagation();
         lastMove = event.timeStamp;
         const isOpen = shift < -OPEN_BEYOND;
         if (isOpen) closeRow();
