@@ -10,7 +10,7 @@ import { dataOwner, watchOtherPages } from './user-change';
 import { forgetCopies } from './user-data';
 
 export { absoluteApi, apiBase } from './api-base';
-export { KestroAuth, refusalOf, type AccountReply } from './session/auth';
+export { KestroAuth, refusalOf } from './session/auth';
 export { API } from './endpoints';
 export { FIRST_API } from './first-endpoints';
 export { dataOf, type ApiEnvelope } from './envelope';
@@ -24,7 +24,7 @@ export { refreshAccess, settleSpentSession } from './session/renewal';
 export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';
 export { backUp, loadItem, loadJson, saveItem, saveJson } from './storage';
 export type { KestroInit } from './timeouts';
-export { clearTokens, loadTokens, loadUser, type AuthReply, type UserProfile } from './session/tokens';
+export { clearTokens, loadTokens, loadUser, type AccountReply, type AuthReply, type UserProfile } from './session/tokens';
 export { dataOwner, deletedUser, isFirstUser, userIsLeaving, userSignal, whenUserLeaves } from './user-change';
 export { within } from './within';
 

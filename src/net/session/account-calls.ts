@@ -2,10 +2,10 @@ import { API } from '../endpoints';
 import { read, send } from '../service';
 import type { ServiceError } from '../service-error';
 import { dataOwner, whileUserStays } from '../user-change';
-import { bearer, KestroAuth, sendAccount, signOut, type AccountReply } from './auth';
+import { bearer, KestroAuth, sendAccount, signOut } from './auth';
 import { buildDeviceBody, detectPlatform } from './device';
 import { ensureFreshToken } from './renewal';
-import { loadTokens, profileOf, saveTokens, type AuthReply, type UserProfile } from './tokens';
+import { loadTokens, profileOf, saveTokens, type AccountReply, type AuthReply, type UserProfile } from './tokens';
 
 // Calls of `KestroAuth` for signing in and for changing the account.
 

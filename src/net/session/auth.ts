@@ -9,16 +9,7 @@ import { API_PREFIX } from '../settings';
 import { saveItem } from '../storage';
 import { dataOwner, userLeaves, whileUserStays } from '../user-change';
 import { ensureFreshToken } from './renewal';
-import { clearTokens, hasConsent, loadTokens, loadUser, saveUser, type UserProfile } from './tokens';
-
-export interface AccountReply {
-  ok?: boolean;
-  user?: UserProfile;
-  message?: string;
-  error?: { message?: string };
-  /** The HTTP status of a refusal. */
-  status?: number;
-}
+import { clearTokens, hasConsent, loadTokens, loadUser, saveUser, type AccountReply, type UserProfile } from './tokens';
 
 /** The reason for a refusal, as users read it. */
 export const refusalOf = ({ message, error, status }: AccountReply) =>
@@ -43,7 +34,7 @@ const oneKey = () => import('./one-key');
 
 /**
  * Signs the user in and out and stores the profile. A refusal by the service resolves with its reply, whose message the
- * screens show; a network failure, a time-out or an unreadable reply rejects.
+ * screens show; a network failure, a time-out or an unreadable reply rejects, and so does a sign-in while the service fails.
  */
 export const KestroAuth = {
   getUser: loadUser,

@@ -25,17 +25,21 @@ export interface UserProfile {
   bio?: string;
 }
 
-/** The flat reply of the sign-in endpoints; `access` present means success. */
-export interface AuthReply {
+export interface AccountReply {
   ok?: boolean;
+  user?: UserProfile;
+  message?: string;
+  error?: { message?: string };
+  /** The HTTP status of a refusal. */
+  status?: number;
+}
+
+/** The flat reply of the sign-in endpoints; `access` present means success. */
+export interface AuthReply extends AccountReply {
   access?: string;
   access_exp_sec?: number;
   refresh?: string;
   refresh_exp_sec?: number;
-  user?: UserProfile;
-  message?: string;
-  error?: { message?: string };
-  status?: number;
 }
 
 export function nowSec(): number {
