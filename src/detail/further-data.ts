@@ -2,11 +2,6 @@ import { recordings, type Recording } from '../core';
 import { whenUserLeaves } from '../net';
 import { repaint } from './shown';
 
-interface FurtherData<Data> {
-  /** The data as far as they are known. Requests them if the recording has been read since they were. */
-  of(record: Recording): Data | undefined;
-}
-
 /** Data requested before the last renewal are outdated. */
 let renewals = 0;
 
@@ -16,8 +11,11 @@ export function renewFurtherData(): void {
   repaint();
 }
 
-/** Data about recordings that have addresses of their own. `ask` gets the earlier data, which may still hold, and stay if it fails. */
-export function furtherData<Data>(ask: (record: Recording, before?: Data) => Promise<Data>): FurtherData<Data> {
+/**
+ * Data about recordings that have addresses of their own. `ask` gets the earlier data, which may still hold, and stay if it fails.
+ * The returned function gives the data as far as they are known. It requests them again once the recording has been read again.
+ */
+export function furtherData<Data>(ask: (record: Recording, before?: Data) => Promise<Data>): (record: Recording) => Data | undefined {
   const known = new Map<string, { version: string; data?: Data }>();
 
   async function load(record: Recording, version: string): Promise<void> {
@@ -30,11 +28,9 @@ export function furtherData<Data>(ask: (record: Recording, before?: Data) => Pro
 
   whenUserLeaves(() => known.clear());
 
-  return {
-    of(record) {
-      const version = `${recordings.readAt(record.id)} ${renewals}`;
-      if (known.get(record.id)?.version !== version) void load(record, version);
-      return known.get(record.id)!.data;
-    },
+  return (record) => {
+    const version = `${recordings.readAt(record.id)} ${renewals}`;
+    if (known.get(record.id)?.version !== version) void load(record, version);
+    return known.get(record.id)!.data;
   };
 }

@@ -28,7 +28,7 @@ interface Speakers {
 
 const LONGEST_NAME = 40;
 
-const voices = furtherData<Speakers>(async ({ id }, before = { speakers: [] }) => {
+const voicesOf = furtherData<Speakers>(async ({ id }, before = { speakers: [] }) => {
   const found = await read<Partial<Speakers>>(API.recordSpeakers(id), { retries: 2 }).catch(() => before);
   return { ...found, speakers: listOf(found.speakers, { texts: ['speaker', 'display', 'sample'], numbers: ['seconds', 'share', 'segments'] }) };
 });
@@ -44,7 +44,7 @@ export function enter(visit: Visit): void {
     const name = typed.trim().slice(0, LONGEST_NAME);
     isSaving = true;
     try {
-      const { speaker_names } = await readWhole<Speakers>(API.recordSpeakers(id), { speaker_names: voices.of(record)?.speaker_names });
+      const { speaker_names } = await readWhole<Speakers>(API.recordSpeakers(id), { speaker_names: voicesOf(record)?.speaker_names });
       const { [label]: _, ...names } = speaker_names ?? {};
       if (name && name !== label) names[label] = name;
       await send('PUT', API.recordSpeakers(id), { names });
@@ -88,7 +88,7 @@ export function enter(visit: Visit): void {
     };
     return html`<li>
       ${renamed?.of === record.id && renamed.label === speaker
-        ? nameField(record, speaker, voices.of(record)?.speaker_names?.[speaker] ?? speaker)
+        ? nameField(record, speaker, voicesOf(record)?.speaker_names?.[speaker] ?? speaker)
         : html`<button type="button" data-kx-spedit=${speaker} title="点击改名（仅本条录音）" @click=${edit}>
             ${display || speaker}${iconInText('edit')}
           </button>`}
@@ -99,7 +99,7 @@ export function enter(visit: Visit): void {
   };
 
   const content = (record: Recording): TemplateResult => {
-    const known = voices.of(record);
+    const known = voicesOf(record);
     if (!known) return html`<p class="card">分析发言与章节中…</p>`;
     const { speakers, total_seconds = 0 } = known;
     const chapters = chaptersCard(record, true);

@@ -22,14 +22,14 @@ interface Division {
   chapters: Chapter[];
 }
 
-const divisions = furtherData<Division>(async ({ id, transcript }, before) => {
+const divisionOf = furtherData<Division>(async ({ id, transcript }, before) => {
   if (before?.chapters.length && before.transcript === transcript) return before;
   const { chapters } = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 });
   return { transcript, chapters: listOf(chapters, { texts: ['title', 'speaker', 'preview'], numbers: ['start_sec'] }) };
 });
 
 function chaptersOf(record: Recording): Chapter[] {
-  const known = divisions.of(record);
+  const known = divisionOf(record);
   return known?.transcript === record.transcript ? (known?.chapters ?? []) : [];
 }
 

@@ -26,10 +26,10 @@ const waitingIn = (id: string, runs: ListedRun[]): Approval[] =>
 
 export const pendingDrafts = async (id: string) => waitingIn(id, await runsOf(id));
 
-const known = furtherData(({ id }) => runsOf(id));
+const knownRuns = furtherData(({ id }) => runsOf(id));
 
 export function draftsCard(record: Recording): TemplateResult | typeof nothing {
-  const waiting = waitingIn(record.id, known.of(record) ?? []);
+  const waiting = waitingIn(record.id, knownRuns(record) ?? []);
   if (waiting.length === 0) return nothing;
   const row = (content: TemplateResult) =>
     html`<li><button type="button" class="r" data-zdt="confirmrow" @click=${() => navigateTo('confirm')}>${content}</button></li>`;
