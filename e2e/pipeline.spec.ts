@@ -144,7 +144,7 @@ test('a recording whose transcription failed is not announced as ready, and can 
   await expect(page.getByText('这次处理还没有完成')).toBeVisible();
   await expect(page.getByText('纪要已生成')).toHaveCount(0);
   await expect(page.getByText('生成中')).toHaveCount(0);
-  // Also in sight for who has scrolled down in the captions.
+  // In the title line, also readers who have scrolled down in the captions see it.
   await expect(page.getByRole('heading', { name: '周会' }).locator('+ p')).toHaveText('01:00 · 这次还没生成');
   await page.getByRole('button', { name: '再试一次' }).tap();
   await expect(page.getByText('终稿生成中')).toBeVisible();

@@ -3,7 +3,7 @@ import { saveWithCopy } from '../net/own';
 import { recordingOwner, unnotedOwner } from '../pipeline';
 import { injected, type NativeImportItem } from '../shell';
 
-// The page's notes about the shell's imports: the owner, whether minutes are wanted, and the number of failed uploads. The
+// The page's notes about the shell's imports: the owner, whether minutes are wanted, and when failed uploads are repeated. The
 // owner is the user who has started the import, even when another one is signed in once the shell lists it.
 
 export interface NativeImportNote {

@@ -87,14 +87,14 @@ const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 300_000;
 let pauses = 0;
 let retryTimer = 0;
-/** Limited, for each try uploads the whole file again. */
-const MAX_BREAKS = 8;
-let breaks = 0;
+/** Uploads that may break off before an import is given up: each one sends the whole file again. */
+const MAX_BROKEN = 8;
+let broken = 0;
 
 /** While the service can't be reached or refuses everything, all uploads wait for growing pauses. */
 async function waitForNetwork(task: ImportTask, { message }: Error): Promise<void> {
-  if (task.pct > 0 && ++breaks > MAX_BREAKS && (await isServiceReachable())) {
-    breaks = pauses = 0;
+  if (task.pct > 0 && ++broken > MAX_BROKEN && (await isServiceReachable())) {
+    broken = pauses = 0;
     countFailure(task, 0, message);
     return changeTask(task, { state: 'upload_failed', err: message });
   }
@@ -148,7 +148,7 @@ const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => tru
 const requeue = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, err: '' });
 
 async function accepted(task: ImportTask, record: Recording): Promise<void> {
-  breaks = pauses = 0;
+  broken = pauses = 0;
   if (!isListed(task)) return void (await removeRecording(record.id));
   // The record id is stored before the file is deleted: a page killed in between must not ask for the file again.
   followWork(task, record);

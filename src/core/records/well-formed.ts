@@ -22,7 +22,7 @@ export function wellFormed(recording: Recording): Recording {
     const segment = (segments[place] = objectOf(entry, 'text'));
     inForm(segment, { texts: ['text', 'speaker', 'trans', 'time'], numbers: ['start_sec', 'end_sec'] });
     segment.text ??= '';
-    // Between later times, 0 means that the service knows none.
+    // After a sentence with a later start, 0 means that the service knows none.
     if (hasBegun && !segment.start_sec) delete segment.start_sec;
     hasBegun ||= Boolean(segment.start_sec);
   });
