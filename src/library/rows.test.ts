@@ -137,6 +137,15 @@ describe('local work', () => {
     vi.useRealTimers();
   });
 
+  test('an import whose upload the shell reports as failed is left out once its record is listed; other failures stay', () => {
+    const states = ['upload_failed', 'transcribe_failed', 'summary_failed'];
+    const tasks = states.map((state) => importRow({ tid: state, name: '', state, userState: 'failed', recId: 'r' } as ImportTaskView));
+    const shown = (records: Recording[]) =>
+      sectionsOf(records, tasks).flatMap(({ entries }) => entries.flatMap(({ task }) => task?.key ?? []));
+    expect(shown([])).toEqual(states.map((state) => `import:${state}`));
+    expect(shown([{ id: 'r' }])).toEqual(['import:transcribe_failed', 'import:summary_failed']);
+  });
+
   test.each<[string, Partial<PendingRow>, unknown[]]>([
     ['named by its native recording', { sub: '转写中' }, ['晨会', '转写中', '查看', undefined]],
     [

@@ -155,7 +155,8 @@ export function importRow(task: ImportTaskView): TaskRow {
   const whenFailed = again ? { primary: again, secondary: REMOVE } : { primary: REMOVE };
   return {
     ...row,
-    replacedBy: failed ? undefined : recId,
+    // A shell may report a failed upload because an outage hid the record from it: only the record's own row is right.
+    replacedBy: failed && state !== 'upload_failed' ? undefined : recId,
     needs: failed,
     icon: failed ? 'warning' : 'upload',
     title: failed && fromCard ? '未能整理' : name,
