@@ -184,6 +184,8 @@ test('an import that fails with status 502 is retried automatically, at growing 
   await settle(page);
   for (let minute = 1; minute <= 7; minute++) {
     await page.clock.runFor('01:00');
+    // The next pause begins with the service's answer: it must come before the clock moves on.
+    await settle(page);
     await expect.poll(() => states(page)).toEqual(['一.wav failed']);
   }
   await expect.poll(() => uploads.length).toBe(4);
