@@ -1,4 +1,4 @@
-import { KestroAuth, loadItem, loadJson, type UserProfile } from '../net';
+import { KestroAuth, loadJson, type UserProfile } from '../net';
 import { saveWithCopy } from '../net/own';
 
 /** Profile fields that the service may not store yet. The device keeps a copy. */
@@ -21,5 +21,7 @@ export function keepExtras({ gender = '', bio = '' }: Extras): void {
 /** Corrects a copy of the earlier version, which kept all fields: a text deleted on another device would return from it. */
 export function tidyExtras(): void {
   const user = KestroAuth.getUser();
-  if (user && loadItem(keyOf(user))) keepExtras(extrasOf(user));
+  const kept = loadJson<Extras>(keyOf(user));
+  // Only once: each write also loads the code for the database.
+  if ((kept?.gender && user?.gender) || (kept?.bio && user?.bio)) keepExtras(kept);
 }
