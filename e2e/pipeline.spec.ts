@@ -172,6 +172,7 @@ test('a recording without speech isn’t offered for another try, which would ch
   await person.open();
   const id = await upload(page, '周会');
   await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await expect(page.getByText(/^生成转写 · /)).toBeVisible();
   const [stored] = site.service.store.account(person.phone).records;
   stored!.outcome = 'failed';
   stored!.final.metadata = { ...stored!.final.metadata, asr_failure_reason: 'no_valid_audio' };

@@ -1,4 +1,5 @@
 import { emit, navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../../core';
+import { recordingHere } from '../../core/places/place';
 import { whenUserLeaves } from '../../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, forget, leave } from './follow-entry';
@@ -39,17 +40,18 @@ async function open(recId: string): Promise<void> {
   const entry = entryOf(recId);
   if (!entry || entry.draftSeen || entry.state === 'done') return void (await openRecord(recId));
   // The progress is shown without loading the record.
-  opened = entry;
+  opened = recId;
   navigateTo('summary', recId);
 }
 
 /** The recording whose progress the summary view is to show, until that view takes it. */
-let opened: PendingEntry | undefined;
+let opened = '';
 
+/** Undefined if its minutes were finished, or another recording was opened, while the view was loading. */
 function takeOpened(): { entry: PendingEntry; reached: PendingEvent } | undefined {
-  const entry = opened;
-  opened = undefined;
-  return entry && { entry, reached: stepOf(entry) };
+  const entry = recordingHere() === opened && entryOf(opened);
+  opened = '';
+  return entry ? { entry, reached: stepOf(entry) } : undefined;
 }
 
 function rows(): PendingRow[] {
