@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { arriveAt } from '../places/place';
 import { opener } from './opener';
+import { LAYER, openOverlay } from './overlay';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 const summaryOf = (of: string) => ({ view: 'summary', of });
@@ -26,4 +27,27 @@ test.each([
   come!(open);
   await settled();
   expect(open).toHaveBeenLastCalledWith('again');
+});
+
+test('of taps on several controls the last one counts, and none after a sheet has opened or closed', async () => {
+  const opened: string[] = [];
+  const come: (() => void)[] = [];
+  const [search, messages] = ['search', 'messages'].map((name) =>
+    opener(() => new Promise<() => void>((resolve) => come.push(() => resolve(() => opened.push(name))))));
+  const arrive = async () => {
+    come.splice(0).forEach((load) => load());
+    await settled();
+    return opened.splice(0);
+  };
+  search!();
+  messages!();
+  expect(await arrive()).toEqual(['messages']);
+  search!();
+  const { close } = openOverlay({ name: 'test', layer: LAYER.sheet, label: 'test' });
+  expect(await arrive()).toEqual([]);
+  search!();
+  close();
+  expect(await arrive()).toEqual([]);
+  search!();
+  expect(await arrive()).toEqual(['search']);
 });

@@ -78,6 +78,9 @@ function closeWhenElsewhere(close: () => void, signal: AbortSignal): void {
 /** Open overlays, lowest first. */
 let stack: OpenOverlay[] = [];
 
+/** The same list until an overlay opens or closes. */
+export const openOverlays = (): readonly unknown[] => stack;
+
 export const hasOverlay = () => stack.length > 0;
 
 /** True if an overlay is open that navigation would close. */
