@@ -1,9 +1,10 @@
-import { App, openRecord } from '../core';
+import { openRecord } from '../core';
 import { dotted } from '../core/text/facts';
 import { contains, markedText } from '../core/text/marked-text';
 import { dueDay, type Todo } from '../core/todos';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
+import { openDocument } from './workspace/document-sheet';
 import type { DocumentEntry } from './workspace/documents';
 
 /** Results of the global search: todos of all recordings. */
@@ -34,7 +35,7 @@ export const foundArtifacts: ResultKind = {
       .filter(({ filename }) => contains(filename, query))
       .slice(0, 6)
       .map(({ filename, path, kind }) => ({
-        open: () => App._openArtifactSheet(path, kind),
+        open: () => openDocument(path, kind),
         title: markedText(filename || path, query),
         sub: ['产出 · ', kind],
       }));

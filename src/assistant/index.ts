@@ -1,4 +1,4 @@
-import { define, publish, type Recording } from '../core';
+import { define, opener, publish, type Recording } from '../core';
 import { firstAnswers } from '../core/start/boot';
 import { fetchedAll } from '../core/legacy';
 import { loadTokens } from '../net';
@@ -50,9 +50,7 @@ declare global {
 
 /** The tab is there at once when it is opened: from the device's copy, and soon from the service. */
 export function installAssistant(): void {
-  define({
-    _openArtifactSheet: (path, kind) => void import('./workspace/document-sheet').then(({ openDocument }) => openDocument(path, kind)),
-  });
+  define({ _openArtifactSheet: opener(() => import('./workspace/document-sheet').then(({ openDocument }) => openDocument)) });
   defineLegacy();
   showSnapshot();
   void firstAnswers.then(() => (loadTokens().access ? briefing.refresh() : undefined));

@@ -1,7 +1,7 @@
-import { App } from '../core';
 import { contains, markedText } from '../core/text/marked-text';
 import { API, listOf, read, textsOf } from '../net';
 import type { ResultKind } from '../search';
+import { openPersonSheet } from './person-sheet';
 
 interface PersonHit {
   name?: string;
@@ -22,7 +22,7 @@ export const foundPeople: ResultKind = {
       .filter(({ name, alias }) => name && (alias || contains(name, query)))
       .slice(0, 5)
       .map(({ name, meetings = 0, mentions = 0, alias }) => ({
-        open: () => App._openPersonDrill(name!),
+        open: () => openPersonSheet(name!),
         title: markedText(name, query),
         sub: `${meetings} 次会议 · ${mentions} 次提及${alias ? ` · 别名 ${alias}` : ''}`,
       }));
