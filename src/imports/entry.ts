@@ -1,4 +1,4 @@
-import { $, on, openRecord, publish } from '../core';
+import { $, fetchAhead, on, opener, openRecord, publish } from '../core';
 import { holdReload } from '../net';
 import { canShellImport } from './can-shell-import';
 import { viewOf, type ImportTaskView } from './task';
@@ -9,6 +9,11 @@ import './entry.css';
 export type { ImportTaskView };
 export type ImportAction = 'retry' | 'reselect' | 'remove' | 'cancel' | 'open';
 
+const pickInShell = opener(async () => {
+  const { pickInShell } = await import('./preflight');
+  return () => void pickInShell().finally(holdReload('file choice'));
+});
+
 const shownTasks = () => [...importTasks(), ...ownerlessTasks()];
 
 /** Audio files that are being imported as recordings, by the page or by the shell. */
@@ -17,7 +22,7 @@ export const imports = {
 
   /** Opens the file picker. Uploads begin after the user's confirmation. */
   pick(_source?: string): void {
-    if (canShellImport()) void import('./preflight').then(({ pickInShell }) => pickInShell()).finally(holdReload('file choice'));
+    if (canShellImport()) pickInShell();
     // Synchronous, for browsers open the picker only during a user gesture.
     else chooseFiles();
   },
