@@ -46,7 +46,8 @@ export const imports = {
   /** Removes the imports of a deleted record, so that the same file can be imported again. */
   async forgetByRecord(recId: string): Promise<void> {
     const tasks = importTasks().filter((task) => recId && task.recId === recId);
-    if (tasks.length) await Promise.all(tasks.map((await import('./remove-or-retry')).remove));
+    const code = tasks.length > 0 && (await fetchAhead(() => import('./remove-or-retry')));
+    if (code) await Promise.all(tasks.map(code.remove));
   },
 };
 

@@ -1,4 +1,4 @@
-import { publish } from '../core';
+import { fetchAhead, publish } from '../core';
 import { compareVersions } from '../core/start/compare-versions';
 import { loadTokens, loadJson, saveJson } from '../net';
 
@@ -37,7 +37,7 @@ declare global {
 }
 
 export function installLegalVersions(): void {
-  const _show = () => void import('./notice').then(({ showLegalNotice }) => showLegalNotice());
+  const _show = () => void fetchAhead(() => import('./notice')).then((notice) => notice?.showLegalNotice());
   publish({ odLegal: { VERSIONS: LEGAL_VERSIONS, accept: acceptLegal, needsNotice, _show } });
   // Without a session, the user is about to pass the consent dialog, which records the versions.
   setTimeout(() => {

@@ -1,5 +1,5 @@
 import { atSignIn } from '../account';
-import { App, define } from '../core';
+import { App, define, fetchAhead } from '../core';
 import { newKey, whenUserLeaves } from '../net';
 import type { RecoverableSession } from '../shell';
 import { installActions } from './actions';
@@ -55,7 +55,7 @@ export function installRecording(): void {
     _newClientRef: newKey,
     _finishNative: (id) => import('./in-shell/finish-unended').then(({ finishUnended }) => finishUnended(id)),
   });
-  atSignIn.kept = () => import('./at-sign-in').then(({ textAtSignIn }) => textAtSignIn());
+  atSignIn.kept = async () => (await fetchAhead(() => import('./at-sign-in')))?.textAtSignIn();
   installRecordingState();
   // A guest's recording continues, and goes to the account that the guest signs in to.
   whenUserLeaves((deleted) => void (currentRecording()?.owner && (deleted ? cancelRecording() : finishRecording())));

@@ -1,4 +1,4 @@
-import { publish } from '../core';
+import { fetchAhead, publish } from '../core';
 import { openSheet } from '../core/ui/sheet';
 import { onReturn } from '../core/moments/on-return';
 import { holdReload, loadItem, whenUserLeaves } from '../net';
@@ -55,8 +55,7 @@ declare global {
 /** Saves talks that were left on the device by a closed page or a missing network. */
 async function saveLost(): Promise<void> {
   if (!loadItem('od_talk_unsaved')) return;
-  const { saveLostTalks } = await import('./sessions/save-talk');
-  await saveLostTalks();
+  await (await fetchAhead(() => import('./sessions/save-talk')))?.saveLostTalks();
 }
 
 async function forgetTalksOf(user: string): Promise<void> {
