@@ -77,7 +77,7 @@ export function installLaterCore(): void {
   if (isEmbedded()) void fetchAhead(() => import('./version-badge')).then((badge) => badge?.showVersionBadge());
   setTimeout(() => void checkForUpdate(), UPDATE_CHECK_MS);
   void firstAnswers.then(askForTheRest);
-  if (loadTokens().access) setTimeout(welcome, WELCOME_MS);
+  if (loadTokens().access) setTimeout(() => void welcome(), WELCOME_MS);
 }
 
 function askForTheRest(): void {
@@ -86,6 +86,9 @@ function askForTheRest(): void {
 }
 
 /** Welcomes a new user, unless they are busy. `kx_onboarded` is read late, because the shell's backup may just have restored it. */
-function welcome(): void {
-  if (!loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay()) App.showOnboarding();
+async function welcome(): Promise<void> {
+  const isWanted = () => !loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay();
+  const code = isWanted() && (await fetchAhead(() => import('../ui/welcome')));
+  // The user may have gone on meanwhile.
+  if (code && isWanted()) code.showWelcome();
 }
