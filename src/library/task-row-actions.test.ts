@@ -1,9 +1,11 @@
+import { html, render } from 'lit-html';
 import { expect, test, vi } from 'vitest';
 import { imports, type ImportTaskView } from '../imports';
 import { runTaskAction } from './task-row-actions';
 import { importRow } from './task-rows';
 
 test('a recording from the card that the service doesn’t have is deleted only after a confirmation', async () => {
+  render(html`<section class="phone-view active" data-proto-state="rec"></section>`, document.body);
   const act = vi.spyOn(imports, 'act').mockResolvedValue(undefined);
   const remove = (tid: string, task: Partial<ImportTaskView>) =>
     runTaskAction(

@@ -1,4 +1,5 @@
-import { App, toast } from '../core';
+import { activeView, App, hasOverlay, toast } from '../core';
+import type { ConfirmDialogOptions } from '../core/ui/confirm-dialog';
 import { confirmed } from '../core/ui/confirmed';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
 import { claimNative, discardNative, pending, uploadQueue, type QueuedUploadSummary } from '../pipeline';
@@ -19,7 +20,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
         row.task,
         action === 'remove' || (action === 'retry' && row.task.isOwnerless)
           ? action
-          : await (await import('./import-failure-sheet')).showImportFailure(row.task),
+          : await explainFailure(row.task),
       );
     case 'upload':
       if (action === 'retry') return uploadQueue.sendNow(row.item.id);
@@ -44,14 +45,24 @@ async function recover(session: RecoverableSession, title: string): Promise<void
   }
 }
 
+/** Code for a tap may come late: a question would then seem to be about the recording that has been opened meanwhile. */
+const isListSeen = () => activeView() === 'rec' && !hasOverlay();
+
+const agreed = async (options: ConfirmDialogOptions) => isListSeen() && confirmed(options);
+
 /** `about` tells which recording is deleted: all that were never uploaded have the same title. */
-const confirmedDeletion = (about = '') => confirmed({
+const confirmedDeletion = (about = '') => agreed({
   title: '删除这段本机录音？',
   body: `${about}删除后无法恢复，尚未上传的原音也会从本机移除。`,
   cancelLabel: '保留录音',
   okLabel: '确认删除',
   danger: true,
 });
+
+async function explainFailure(task: ImportTaskView): Promise<ImportAction | undefined> {
+  const { showImportFailure } = await import('./import-failure-sheet');
+  return isListSeen() ? showImportFailure(task) : undefined;
+}
 
 async function actOnImport({ tid, sourceKind, recId }: ImportTaskView, action?: ImportAction): Promise<void> {
   // An imported file still exists elsewhere. The card deletes its copy after the transfer.
@@ -73,7 +84,7 @@ async function deleteFromDevice({ id, type, nativeId }: QueuedUploadSummary, mad
 }
 
 async function leaveQueue({ id }: QueuedUploadSummary): Promise<void> {
-  const sure = await confirmed({
+  const sure = await agreed({
     title: '移出队列？',
     body: '原音仍在本机录音库，之后可再次上传',
     cancelLabel: '继续等待',
