@@ -60,13 +60,18 @@ export function coverApp(): void {
   void fetchInto(cover, () => import('./entry-gate')).then((gate) => (window.__kxRunOneKey = gate?.showEntryGate(cover, close)));
 }
 
-function showConsent(step: ConsentStep): void {
-  void import('./consent-gate').then(({ showConsentGate }) => showConsentGate(step), ignoreFailure);
+/** Asks for the consent that `required` names. It is called again once the dialog's code has come: the user may have agreed in the form. */
+function askConsent(required: () => ConsentStep | undefined): void {
+  if (!required()) return;
+  void import('./consent-gate').then(({ showConsentGate }) => {
+    const step = required();
+    if (step) showConsentGate(step);
+  }, ignoreFailure);
 }
 
 export function installAccount(): void {
   publish({
-    __odConsentTest: { show: () => showConsent('first-run'), CUR: CONSENT_VERSION },
+    __odConsentTest: { show: () => askConsent(() => 'first-run'), CUR: CONSENT_VERSION },
     __kxRebindPhone: openRebindPhone,
     __kxForgotPw: openForgotPassword,
   });
@@ -74,6 +79,5 @@ export function installAccount(): void {
     settleSpentSession().catch(() => undefined);
     coverApp();
   }
-  const step = consentStep();
-  if (step) showConsent(step);
+  askConsent(consentStep);
 }
