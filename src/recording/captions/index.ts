@@ -13,6 +13,8 @@ declare module '../../core/events' {
   }
 }
 
+const RETRY_MS = 5000;
+
 const state = emptyCaptions();
 let session: CaptionSession | null = null;
 /** Grows with each start and stop: code that loads after its recording has ended must not open captions. */
@@ -27,7 +29,10 @@ export const captions = {
     session = null;
     // A recording that has outlived its page has a text already.
     Object.assign(state, emptyCaptions(), { finalText: currentRecording()?.liveText ?? '' });
-    const part = await fetchAhead(() => import('./session'));
+    let part: typeof import('./session') | undefined;
+    // Retries until the code is loaded: else a single failure would cost the whole recording its captions.
+    while (!(part = await fetchAhead(() => import('./session'))) && started === generation)
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     if (!part || started !== generation) return;
     session = new part.CaptionSession(state);
     const opening = session.open(options);
