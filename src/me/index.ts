@@ -21,6 +21,12 @@ declare module '../core/app' {
   }
 }
 
+declare module '../core/events' {
+  interface AppEvents {
+    'me-group-added': void;
+  }
+}
+
 declare global {
   interface Window {
     kxOpenEditProfile(): void;
@@ -48,6 +54,7 @@ export const meGroups: MeGroup[] = [];
 /** Adds a group of another feature to the Me page, above the settings. */
 export function addToMePage(group: MeGroup): void {
   meGroups.push(group);
+  emit('me-group-added');
 }
 
 const exportAll = async (format: Format) => (await import('./export/files')).exportData({ format });

@@ -20,6 +20,7 @@ const SETTINGS: [id: string, picture: IconName, title: string, note: string, ope
 ];
 
 export function enter({ view, signal }: Visit): void {
+  let drawnGroups = 0;
   const paint = () => {
     const user = KestroAuth.getUser() ?? {};
     const { name, line } = identity(user);
@@ -36,9 +37,11 @@ export function enter({ view, signal }: Visit): void {
       </div>`,
       view,
     );
+    // Groups draw themselves, and may be added while the page is shown.
+    const hosts = view.querySelectorAll<HTMLElement>('.me-group');
+    for (; drawnGroups < hosts.length; drawnGroups++) meGroups[drawnGroups]!(hosts[drawnGroups]!, signal);
   };
   paint();
   on('profile-changed', paint, signal);
-  const hosts = view.querySelectorAll<HTMLElement>('.me-group');
-  meGroups.forEach((group, index) => group(hosts[index]!, signal));
+  on('me-group-added', paint, signal);
 }
