@@ -15,7 +15,16 @@ import { changeTask, importTasks, isListed } from './task-list';
 
 // Uploads the page's own imports, one after another.
 
-let running: { task: ImportTask; scope: AbortController } | null = null;
+interface Upload {
+  task: ImportTask;
+  scope: AbortController;
+  /** The page was left or shown again meanwhile. Phones cut off the uploads of hidden pages. */
+  wasLeft?: boolean;
+}
+
+let running: Upload | null = null;
+
+document.addEventListener('visibilitychange', () => running && (running.wasLeft = true));
 
 // The remaining imports wait until their owner signs in again.
 whenUserLeaves(() => running?.scope.abort(new Error('signed out')));
@@ -87,13 +96,13 @@ const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 300_000;
 let pauses = 0;
 let retryTimer = 0;
-/** Uploads that may break off before an import is given up: each one sends the whole file again. */
+/** Uploads that may break off by themselves before an import is given up: each one sends the whole file again. */
 const MAX_BROKEN = 8;
 let broken = 0;
 
 /** While the service can't be reached or refuses everything, all uploads wait for growing pauses. */
 async function waitForNetwork(task: ImportTask, { message }: Error): Promise<void> {
-  if (task.pct > 0 && ++broken > MAX_BROKEN && (await isServiceReachable())) {
+  if (task.pct > 0 && !running?.wasLeft && ++broken > MAX_BROKEN && (await isServiceReachable())) {
     broken = pauses = 0;
     countFailure(task, 0, message);
     return changeTask(task, { state: 'upload_failed', err: message });
