@@ -4,6 +4,7 @@ import { App, type Recording } from './core';
 import { setNoteImports } from './core/records/name';
 import { API } from './net';
 import { RESULTS } from './results';
+import { gather, type Findings } from './search/gather';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -88,10 +89,10 @@ test('global search shows a spoken note under the name that the list of recordin
   expect(await found('牛奶', [note], { [API.search]: { hits } })).toEqual([['录音', '记得买牛奶 | ']]);
 });
 
-test('without a network, global search finds recordings on the device, and fails if there are none', async () => {
-  const [recordings] = RESULTS;
+test('if the service can’t search, recordings found on the device are shown, but don’t count as the whole result', async () => {
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'));
   App.records = [{ id: '1', title: '周会' }];
-  expect(await recordings!.find('周会')).toHaveLength(1);
-  await expect(recordings!.find('别的')).rejects.toThrow();
+  const found: Findings[] = [];
+  for (const query of ['周会', '别的']) await gather(query, RESULTS.slice(0, 1), (findings) => found.push(findings));
+  expect(found.map(({ sections, failed }) => [sections.flatMap(({ rows }) => rows.map(({ id }) => id)), failed])).toEqual([[['1'], 1], [[], 1]]);
 });

@@ -39,8 +39,11 @@ export async function gather(query: string, kinds: ResultKind[], show: (findings
   }, PATIENCE_MS);
 
   await Promise.all(
-    kinds.map(async ({ type, heading, find }, place) => {
-      const rows = await find(query).catch(() => void findings.failed++);
+    kinds.map(async ({ type, heading, known, find }, place) => {
+      const rows = await find(query).catch(() => {
+        findings.failed++;
+        return known?.(query);
+      });
       findings.waiting--;
       const shown = found[place];
       if (shown && rows) shown.rows = joined(shown.rows, rows);

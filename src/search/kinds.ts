@@ -12,7 +12,7 @@ export interface ResultRow {
 export interface ResultKind {
   type: string;
   heading: string;
-  /** Local rows, shown while the service is slow. `find` returns them too. */
+  /** Local rows, shown while the service is slow, and when `find` rejects. It returns them too. */
   known?(query: string): ResultRow[];
   /** Rejects if the service couldn't be reached: an empty result means that nothing was found. */
   find(query: string): Promise<ResultRow[]>;

@@ -28,15 +28,10 @@ export const foundRecordings: ResultKind = {
   heading: '录音',
   known: localRows,
   async find(query) {
-    const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({
-      error,
-      hits: [] as RecordSearchHit[],
-    }));
+    const found = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 });
     // The service may still find recordings that were deleted a moment ago.
-    const hits = identified(asked.hits, { numbers: ['score'] }).filter(({ id }) => !recordings.isHidden(id));
-    const rows = [...hits.map((hit) => hitRow(hit, query)), ...localRows(query).filter((row) => hits.every(({ id }) => id !== row.id))];
-    if ('error' in asked && rows.length === 0) throw asked.error;
-    return rows;
+    const hits = identified(found.hits, { numbers: ['score'] }).filter(({ id }) => !recordings.isHidden(id));
+    return [...hits.map((hit) => hitRow(hit, query)), ...localRows(query).filter((row) => hits.every(({ id }) => id !== row.id))];
   },
 };
 
