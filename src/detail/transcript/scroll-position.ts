@@ -1,4 +1,5 @@
 import { $, $$ } from '../../core';
+import { player } from '../player';
 import { repaint } from '../shown';
 import { isInSight } from './follow';
 import { drawSentence } from './lazy-blocks';
@@ -19,7 +20,7 @@ export function readScrollPosition(body: HTMLElement): ScrollPosition {
   const sheet = $$('.turns', body).find(isReached);
   const first = sheet && $$('[data-i]', sheet).find(isReached);
   // Off screen, the sentence that is being played would no longer be followed.
-  const played = $('[aria-current]', body);
+  const played = player.playing && $('[aria-current]', body);
   const sentence = played && isInSight(played, body) ? played : first;
   return sentence ? { sentence: Number(sentence.dataset.i), top: topOf(sentence) - topOf(body) } : { top: -body.scrollTop };
 }
