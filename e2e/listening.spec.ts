@@ -106,6 +106,8 @@ test('a lecture without any words closes at once, also on a slow connection', as
 
 test('a lecture in which nothing was understood says so at its end', async ({ page, person }) => {
   await page.clock.install();
+  // On a busy machine, a moment of silence may still wait in the socket: words could come from it, so the page would say nothing.
+  await page.addInitScript(() => Object.defineProperty(WebSocket.prototype, 'bufferedAmount', { value: 0 }));
   await openLecture(page, person);
   await expect(page.getByText(/同传 · 00:0[1-9]/)).toBeVisible();
   // Before, words may still come.
