@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { $, activeView, latest, toast, withLoaderBar } from '../../core';
+import { $, latest, toast, withLoaderBar } from '../../core';
+import { noteScreen } from '../../core/ui/overlay';
 import { openSheet, type Sheet } from '../../core/ui/sheet';
 import { markdown } from '../../core/markdown';
 import { withChangesElsewhere } from '../../core/text/ask-which-correction';
@@ -28,7 +29,7 @@ export async function readDocument(path: string): Promise<string> {
 /** Shows a document of the assistant. A draft can be edited; `saved` runs after it has been saved. */
 export async function openDocument(path: string, kind = '', saved?: () => unknown): Promise<void> {
   const isNewest = opening.begin();
-  const from = activeView();
+  const isSameScreen = noteScreen();
   let content: string;
   try {
     content = await withLoaderBar('正在打开文档', readDocument(path));
@@ -36,8 +37,7 @@ export async function openDocument(path: string, kind = '', saved?: () => unknow
     toast(error instanceof ServiceError && error.isRefusal ? '打开失败' : '加载失败');
     return;
   }
-  // Another document was opened, or the user has left the screen.
-  if (!isNewest() || activeView() !== from) return;
+  if (!isNewest() || !isSameScreen()) return;
   const isDraft = kind.startsWith('draft');
   const sheet: Sheet = openSheet(
     { title: nameOf(path), sub: `${path} · ${content.length} 字符`, icon: isDraft ? 'edit' : 'document', name: 'document-sheet' },

@@ -78,10 +78,16 @@ function closeWhenElsewhere(close: () => void, signal: AbortSignal): void {
 /** Open overlays, lowest first. */
 let stack: OpenOverlay[] = [];
 
-/** The same list until an overlay opens or closes. */
-export const openOverlays = (): readonly unknown[] => stack;
-
 export const hasOverlay = () => stack.length > 0;
+
+/**
+ * For what opens late. The returned function gives true until the user navigates, or an overlay opens or closes: after that, it would
+ * open over something else.
+ */
+export function noteScreen(): () => boolean {
+  const [place, overlays] = [here(), stack];
+  return () => place === here() && overlays === stack;
+}
 
 /** True if an overlay is open that navigation would close. */
 export const isInOverlay = () => stack.some(({ layer }) => layer !== LAYER.notice);
