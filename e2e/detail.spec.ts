@@ -144,6 +144,24 @@ test('a tap on a sentence moves playback there; the transcript follows until the
   await expect(page.locator('[data-i="0"]')).toBeInViewport();
 });
 
+test('a reader who has paused playback keeps their place when translations arrive', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a' }));
+  site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await page.locator('[data-i="8"]').tap();
+  await page.getByRole('button', { name: '暂停' }).tap();
+  await expect(page.locator('[aria-current]')).toBeInViewport();
+  const read = page.locator('[data-i="1"]');
+  await expect(read).toBeInViewport();
+  await page.getByRole('button', { name: '显示语言：原文' }).tap();
+  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+  await expect(page.locator('.kx-tx-tr').first()).toBeAttached();
+  await expect(read).toBeInViewport();
+});
+
 test('a tap on a sentence also moves playback in a recording of unknown duration', async ({ page, person, site }) => {
   person.has(audible({ id: 'a', duration_sec: undefined }));
   site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));

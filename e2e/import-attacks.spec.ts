@@ -4,6 +4,7 @@ import { silence } from '../local/service/silence';
 import { loseStorage } from './lose-storage';
 import { scanLater } from './upload-queue';
 import { refusal } from './refusal';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
 
@@ -231,6 +232,32 @@ test('an import whose upload breaks each time is given up, however often the net
     await page.evaluate(() => dispatchEvent(new Event('online')));
     expect(await states(page)).toEqual(['一.wav failed']);
   }).toPass({ timeout: 30_000 });
+});
+
+test('an import arrives, though the phone has cut off nine uploads while its user was in other apps', async ({ page, person, site }) => {
+  const { faults } = site.service;
+  const holdNext = () => {
+    const line = gate();
+    faults.clear();
+    return { begun: faults.add({ path: 'records', method: 'POST', until: line.opened, drop: 'request' }).hit, cut: line.open };
+  };
+  await person.open();
+  await page.waitForFunction(() => 'version' in window.__kxImport);
+  let upload = holdNext();
+  await choose(page, file('一.wav'));
+  await send(page);
+  for (let count = 1; count <= 9; count++) {
+    await upload.begun;
+    await setHidden(page, true);
+    const failed = page.waitForEvent('requestfailed', isUpload);
+    upload.cut();
+    await failed;
+    await settle(page);
+    if (count < 9) upload = holdNext();
+    else faults.clear();
+    await setHidden(page, false);
+  }
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
 });
 
 test('an import whose tab is closed during the upload is continued by another open tab', async ({ page, person, site, context }) => {

@@ -75,6 +75,18 @@ test('offline, the loaded recordings are searched; back online, the search is re
   await expect(page.getByText('没有找到“别的”')).toBeVisible();
 });
 
+test('if only the search of the service has failed, its results follow when the network is back', async ({ page, person, site }) => {
+  // The list has only the beginning of a transcript.
+  person.has({ title: '预算会' }, { title: '例会', transcript: `${'我们先看一下新版本的进度。'.repeat(20)}最后谈了预算。` });
+  await person.open();
+  site.service.faults.add({ path: 'search', status: 502 });
+  await search(page, '预算');
+  await expect(hits(page)).toContainText(['预算会']);
+  site.service.faults.clear();
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(hits(page).filter({ hasText: '例会' })).toBeVisible();
+});
+
 test('complete results stay where they are when the network is back', async ({ page, person }) => {
   person.has(...Array.from({ length: 30 }, () => ({ title: '产品周会' })));
   await person.open();
