@@ -144,23 +144,33 @@ test('a tap on a sentence moves playback there; the transcript follows until the
   await expect(page.locator('[data-i="0"]')).toBeInViewport();
 });
 
-test('a reader who has paused playback keeps their place when translations arrive', async ({ page, person, site }) => {
-  person.has(audible({ id: 'a' }));
-  site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
-  await person.open();
-  await open(page, '新版本进度与发布安排');
-  await tab(page, '转写');
-  await page.getByRole('button', { name: '播放', exact: true }).tap();
-  await page.locator('[data-i="8"]').tap();
-  await page.getByRole('button', { name: '暂停' }).tap();
-  await expect(page.locator('[aria-current]')).toBeInViewport();
-  const read = page.locator('[data-i="1"]');
-  await expect(read).toBeInViewport();
-  await page.getByRole('button', { name: '显示语言：原文' }).tap();
-  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
-  await expect(page.locator('.kx-tx-tr').first()).toBeAttached();
-  await expect(read).toBeInViewport();
-});
+for (const [does, height, back] of [
+  ['has paused playback', 0.5, 0],
+  ['has then gone back to earlier sentences', 0.9, 9],
+] as const) {
+  test(`a reader who ${does} keeps their place when translations arrive`, async ({ page, person, site }) => {
+    person.has(audible({ id: 'a' }));
+    site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
+    await person.open();
+    await open(page, '新版本进度与发布安排');
+    await tab(page, '转写');
+    await page.getByRole('button', { name: '播放', exact: true }).tap();
+    await page.getByRole('slider', { name: '播放进度' }).fill('600');
+    const played = page.locator('[aria-current]');
+    await expect(played).toHaveAttribute('data-i', /^25/);
+    await page.getByRole('button', { name: '暂停' }).tap();
+    await page.locator('.kx-zdt-scr').evaluate((body, share) => {
+      const frame = body.getBoundingClientRect();
+      body.scrollTop += body.querySelector('[aria-current]')!.getBoundingClientRect().top - frame.top - frame.height * share;
+    }, height);
+    const read = page.locator(`[data-i="${Number(await played.getAttribute('data-i')) - back}"]`);
+    await expect(read).toBeInViewport();
+    await page.getByRole('button', { name: '显示语言：原文' }).tap();
+    await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+    await expect(page.locator('.kx-tx-tr').first()).toBeAttached();
+    await expect(read).toBeInViewport();
+  });
+}
 
 test('a tap on a sentence also moves playback in a recording of unknown duration', async ({ page, person, site }) => {
   person.has(audible({ id: 'a', duration_sec: undefined }));

@@ -19,9 +19,10 @@ export function readScrollPosition(body: HTMLElement): ScrollPosition {
   const isReached = (element: HTMLElement) => element.getBoundingClientRect().bottom > topOf(body);
   const sheet = $$('.turns', body).find(isReached);
   const first = sheet && $$('[data-i]', sheet).find(isReached);
-  // Off screen, the sentence that is being played would no longer be followed.
-  const played = player.playing && $('[aria-current]', body);
-  const sentence = played && isInSight(played, body) ? played : first;
+  // The marked sentence is being played, or is where the reader has paused or a link has led. Playback keeps it out of the lowest third:
+  // if it has stopped and the mark is there, the reader has gone back to earlier sentences.
+  const marked = $('[aria-current]', body);
+  const sentence = marked && isInSight(marked, body, player.playing ? 0 : 0.3) ? marked : first;
   return sentence ? { sentence: Number(sentence.dataset.i), top: topOf(sentence) - topOf(body) } : { top: -body.scrollTop };
 }
 
