@@ -254,16 +254,15 @@ test.describe('the welcome', () => {
   });
 
   test('doesn’t cancel the search that a new user has tapped before', async ({ page, person, late }) => {
-    let searchComes!: () => Promise<void>;
-    await late(async () => {
-      searchComes = await late(async () => {
-        const asked = page.waitForRequest(/welcome/);
-        await openAsNewUser(page, person);
-        await button(page, '全局搜索').tap();
-        await asked;
-      }, /\/(panel|results)-/);
-    }, /welcome/);
-    await searchComes();
+    await page.clock.install();
+    const come = await late(async () => {
+      await openAsNewUser(page, person);
+      await button(page, '全局搜索').tap();
+    }, /\/(panel|results)-/);
+    await ready(page);
+    // The time of the welcome.
+    await page.clock.runFor(1000);
+    await come();
     await expect(search(page)).toBeFocused();
   });
 

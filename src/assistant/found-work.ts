@@ -1,11 +1,13 @@
-import { openRecord } from '../core';
+import { opener, openRecord } from '../core';
 import { dotted } from '../core/text/facts';
 import { contains, markedText } from '../core/text/marked-text';
 import { dueDay, type Todo } from '../core/todos';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
-import { openDocument } from './workspace/document-sheet';
 import type { DocumentEntry } from './workspace/documents';
+
+const openFound: (path: string, kind?: string) => void = opener(() =>
+  import('./workspace/document-sheet').then(({ openDocument }) => openDocument));
 
 /** Results of the global search: todos of all recordings. */
 export const foundTodos: ResultKind = {
@@ -35,7 +37,7 @@ export const foundArtifacts: ResultKind = {
       .filter(({ filename }) => contains(filename, query))
       .slice(0, 6)
       .map(({ filename, path, kind }) => ({
-        open: () => openDocument(path, kind),
+        open: () => openFound(path, kind),
         title: markedText(filename || path, query),
         sub: ['产出 · ', kind],
       }));

@@ -1,7 +1,9 @@
+import { opener } from '../core';
 import { contains, markedText } from '../core/text/marked-text';
 import { API, listOf, read, textsOf } from '../net';
 import type { ResultKind } from '../search';
-import { openPersonSheet } from './person-sheet';
+
+const openPerson: (name: string) => void = opener(() => import('./person-sheet').then(({ openPersonSheet }) => openPersonSheet));
 
 interface PersonHit {
   name?: string;
@@ -22,7 +24,7 @@ export const foundPeople: ResultKind = {
       .filter(({ name, alias }) => name && (alias || contains(name, query)))
       .slice(0, 5)
       .map(({ name, meetings = 0, mentions = 0, alias }) => ({
-        open: () => openPersonSheet(name!),
+        open: () => openPerson(name!),
         title: markedText(name, query),
         sub: `${meetings} 次会议 · ${mentions} 次提及${alias ? ` · 别名 ${alias}` : ''}`,
       }));

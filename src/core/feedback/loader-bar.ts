@@ -9,6 +9,9 @@ const SHOWN_MS = 1500;
 const loads = new Set<unknown>();
 let hideTimer = 0;
 
+/** True while the user waits for something that they have tapped. */
+export const isLoading = () => loads.size > 0;
+
 const text = document.createElement('span');
 text.className = 'lcap';
 const bar = document.createElement('div');

@@ -8,6 +8,7 @@ import { installMediaTokens } from '../../net/session/media-token';
 import { restoreRawCapture } from '../../net/raw-capture';
 import { isEmbedded } from '../../shell';
 import { App, publish } from '../app';
+import { isLoading } from '../feedback/loader-bar';
 import { installBadges } from '../ui/badges';
 import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen } from '../text/format';
@@ -87,7 +88,7 @@ function askForTheRest(): void {
 
 /** Welcomes a new user, unless they are busy. `kx_onboarded` is read late, because the shell's backup may just have restored it. */
 async function welcome(): Promise<void> {
-  const isWanted = () => !loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay();
+  const isWanted = () => !loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay() && !isLoading();
   const code = isWanted() && (await fetchAhead(() => import('../ui/welcome')));
   // The user may have gone on meanwhile.
   if (code && isWanted()) code.showWelcome();
