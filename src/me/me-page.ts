@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { icon, on, type IconName, type Visit } from '../core';
+import { steadyTaps } from '../core/ui/steady-taps';
 import { KestroAuth } from '../net';
 import { avatar } from './avatar';
 import { identity } from './identity';
@@ -21,6 +22,7 @@ const SETTINGS: [id: string, picture: IconName, title: string, note: string, ope
 
 export function enter({ view, signal }: Visit): void {
   let drawnGroups = 0;
+  const keepSteady = steadyTaps(String(meGroups.length));
   const paint = () => {
     const user = KestroAuth.getUser() ?? {};
     const { name, line } = identity(user);
@@ -40,6 +42,7 @@ export function enter({ view, signal }: Visit): void {
     // Groups draw themselves, and may be added while the page is shown.
     const hosts = view.querySelectorAll<HTMLElement>('.me-group');
     for (; drawnGroups < hosts.length; drawnGroups++) meGroups[drawnGroups]!(hosts[drawnGroups]!, signal);
+    keepSteady(view, String(hosts.length));
   };
   paint();
   on('profile-changed', paint, signal);
