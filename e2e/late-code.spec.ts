@@ -2,6 +2,7 @@ import type { Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
 import { workOf } from '../local/service/agent';
+import { notify } from '../local/service/notifications';
 import { refusal } from './refusal';
 import { expect, test as base, type Person } from './site';
 import { frames, gate, settle } from './timing';
@@ -209,6 +210,16 @@ test.describe('search results', () => {
     await settle(page);
     await expect(dialog(page, '报价.txt')).toHaveCount(0);
   });
+});
+
+test('open messages offer a file that is ready as soon as the code for that has come', async ({ page, person, site, late }) => {
+  notify(site.service.store.account(person.phone), { category: 'export_ready', title: 'PDF 已生成' });
+  const come = await late(() => person.open(), /\/detail-/);
+  await button(page, /消息中心/).tap();
+  const message = dialog(page, '消息中心').getByRole('button', { name: /PDF 已生成/ });
+  await expect(message).toBeVisible();
+  await come();
+  await expect(message).toContainText('取件');
 });
 
 test('three taps on the import open the shell’s file picker once, and a later one opens it again', async ({ page, person, late }) => {

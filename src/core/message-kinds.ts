@@ -1,6 +1,13 @@
+import { emit } from './events';
 import { navigateTo } from './places/navigation';
 import { openRecord } from './records';
 import type { IconName } from './ui/icons';
+
+declare module './events' {
+  interface AppEvents {
+    'message-kind-defined': void;
+  }
+}
 
 export interface Notification {
   id: string;
@@ -51,6 +58,7 @@ const kinds = new Map<string, MessageKind>(Object.entries({
 /** Defines a category. Called by the feature that the messages are about. */
 export function defineMessageKind(category: string, kind: MessageKind): void {
   kinds.set(category, kind);
+  emit('message-kind-defined');
 }
 
 export function kindOf({ category }: Notification): MessageKind {

@@ -37,6 +37,8 @@ export function openMessages(): void {
   filter = 'all';
   sheet = openSheet({ title: '消息中心', name: 'msgs', onClose: () => (sheet = undefined) });
   onReturn(load, sheet.signal);
+  // The feature that a message is about may still be loading.
+  on('message-kind-defined', paint, sheet.signal);
   // The user may be waiting here for a finished export.
   on('unread-counted', (unread) => unread > (messages?.filter(isUnread).length ?? 0) && void load(), sheet.signal);
   void load();
