@@ -1,4 +1,4 @@
-import { $, fetchAhead, on, opener, openRecord, publish } from '../core';
+import { $, fetchAhead, on, opener, openRecord, publish, withLoaderBar } from '../core';
 import { holdReload } from '../net';
 import { canShellImport } from './can-shell-import';
 import { viewOf, type ImportTaskView } from './task';
@@ -30,7 +30,9 @@ export const imports = {
   /** Checks files and shows them for confirmation. */
   async handleFiles(files: Iterable<File>): Promise<void> {
     const chosen = [...files];
-    if (chosen.length) await import('./preflight').then(({ addFiles }) => addFiles(chosen)).finally(holdReload('chosen files'));
+    if (!chosen.length) return;
+    const code = withLoaderBar('正在打开', import('./preflight'));
+    await code.then(({ addFiles }) => addFiles(chosen)).finally(holdReload('chosen files'));
   },
 
   async act(tid: string, action: ImportAction): Promise<void> {
