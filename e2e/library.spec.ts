@@ -331,12 +331,14 @@ test('two taps on retry recover an interrupted recording once, and its row shows
   await person.open();
   await page.evaluate(() => {
     localStorage.setItem('kx_native_recordings', '{"n":{"clientRef":"n"}}');
+    // The test may fail the merge before the shell is asked for it.
+    const merge = new Promise((_, reject) => addEventListener('merge-fails', () => reject(new Error('no space'))));
+    merge.catch(() => undefined);
     const shell = {
       listRecoverable: async () => ({
         items: [{ id: 'n', title: '中断的录音', state: 'interrupted', startedAt: Date.now() - 3_600_000, finalizeAttempts: 3 }],
       }),
-      recoverRecording: () =>
-        new Promise((_, reject) => addEventListener('merge-fails', () => reject(new Error('no space')), { once: true })),
+      recoverRecording: () => merge,
     };
     // The first taps may come before the recovery at the start, which publishes this name.
     Object.assign(window, { KestroNative: shell, __kxShowNativeRecovery: undefined });
