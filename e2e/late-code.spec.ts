@@ -186,8 +186,6 @@ test.describe('search results', () => {
         await person.open();
         await button(page, '全局搜索').tap();
       }, feature);
-      // The search itself may wait for that code.
-      if (await search(page).isHidden()) await come();
       await search(page).fill(what);
       await page.locator('.kx-gsearch-item', { hasText: hit }).tap();
       await come();
@@ -275,6 +273,28 @@ test.describe('the welcome', () => {
     await page.clock.runFor(1000);
     await come();
     await expect(search(page)).toBeFocused();
+  });
+
+  test('doesn’t cover the first recording, which begins when the browser has asked for the microphone', async ({ page, person }) => {
+    await page.clock.install();
+    await page.addInitScript(() => {
+      const { mediaDevices } = navigator;
+      const ask = mediaDevices.getUserMedia.bind(mediaDevices);
+      const allowed = new Promise((resolve) => addEventListener('allowed', resolve));
+      mediaDevices.getUserMedia = async (wanted) => {
+        await allowed;
+        return ask(wanted);
+      };
+    });
+    await openAsNewUser(page, person);
+    await page.locator('.phone-recbtn').tap();
+    await ready(page);
+    // The time of the welcome.
+    await page.clock.runFor(1000);
+    await settle(page);
+    await page.evaluate(() => dispatchEvent(new Event('allowed')));
+    await expect(page.locator('#kxStreamText')).toBeVisible();
+    await expect(welcome(page)).toHaveCount(0);
   });
 
   test('opens when its code has come, if the user has only looked around', async ({ page, person, late }) => {

@@ -1,5 +1,5 @@
 // The parts of the frame that the first screen doesn't need.
-import { loadTokens, loadItem } from '../../net';
+import { loadTokens, loadItem, mayReload } from '../../net';
 import { fetchAhead } from '../../net/fetch-ahead';
 import { loadFeatures } from '../../net/features';
 import { fetchJson, fetchTimed } from '../../net/fetch-json';
@@ -88,7 +88,7 @@ function askForTheRest(): void {
 
 /** Welcomes a new user, unless they are busy. `kx_onboarded` is read late, because the shell's backup may just have restored it. */
 async function welcome(): Promise<void> {
-  const isWanted = () => !loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay() && !isLoading();
+  const isWanted = () => !loadItem('kx_onboarded') && activeView() === 'rec' && mayReload() && !hasOverlay() && !isLoading();
   const code = isWanted() && (await fetchAhead(() => import('../ui/welcome')));
   // The user may have gone on meanwhile.
   if (code && isWanted()) code.showWelcome();
