@@ -2,6 +2,8 @@ import type { Page } from '@playwright/test';
 
 /** The web view loses all that the page has stored; what the shell and the card have stays. No page of the app is open afterwards. */
 export async function loseStorage(page: Page): Promise<void> {
+  // A native shell would finish writing its backup, such as that of a sign-out. The simulated one ends with the page.
+  await page.evaluate(() => window.Capacitor?.Plugins?.KestroNative?.getBackupBundle?.());
   // A running page would write some of it anew.
   await page.goto('/odalen/manifest.json');
   await page.evaluate(async () => {
