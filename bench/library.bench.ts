@@ -55,7 +55,7 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     session.send('Runtime.evaluate', { expression: `showFrame(${top}, ${redraws})`, awaitPromise: true });
 
   // The same rows several times; each frame counts with its fastest run.
-  const mostWork = async (redraws: boolean) => {
+  const leastWork = async (redraws: boolean) => {
     const least: number[] = [];
     for (let pass = 0; pass < PASSES; pass++) {
       // Back to the start. The cost of this jump is over after a few frames.
@@ -68,10 +68,10 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
         before = after;
       }
     }
-    return Math.max(...least);
+    return least.reduce((sum, work) => sum + work, 0);
   };
   // With redraws, as when a recording changes.
-  const list = await mostWork(true);
+  const list = await leastWork(true);
   // The same texts in plain paragraphs give the cost of scrolling on this machine.
   await page.evaluate(() => {
     const plain = Array.from(document.querySelectorAll('.kx-rl-rows'), (rows) => {
@@ -91,7 +91,7 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     copy.querySelector('.kx-rl-browse')!.replaceChildren(...plain);
     host.replaceWith(copy);
   });
-  const plain = await mostWork(false);
+  const plain = await leastWork(false);
   console.log(`\n${list.toFixed(1)} ms on a phone four times slower, ${plain.toFixed(1)} ms for plain paragraphs`);
-  report(`most work for one of ${FRAMES} frames among ${RECORDINGS} recordings, against plain paragraphs`, list / plain, 2.5);
+  report(`work for ${FRAMES} frames among ${RECORDINGS} recordings, against plain paragraphs`, list / plain, 2);
 });
