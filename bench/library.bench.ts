@@ -62,7 +62,7 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
       for (let frame = 0; frame < 5; frame++) await showFrame(START, false);
       let before = await worked();
       for (let frame = 0; frame < FRAMES; frame++) {
-        await showFrame(START + frame * SPEED, redraws && frame % 16 === 15);
+        await showFrame(START + frame * SPEED, redraws && frame % 4 === 3);
         const after = await worked();
         least[frame] = Math.min(least[frame] ?? Infinity, after - before);
         before = after;
@@ -93,5 +93,5 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
   });
   const plain = await leastWork(false);
   console.log(`\n${list.toFixed(1)} ms on a phone four times slower, ${plain.toFixed(1)} ms for plain paragraphs`);
-  report(`work for ${FRAMES} frames among ${RECORDINGS} recordings, against plain paragraphs`, list / plain, 2);
+  report(`work for ${FRAMES} frames among ${RECORDINGS} recordings, against plain paragraphs`, list / plain, 2.5);
 });
