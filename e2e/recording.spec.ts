@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
+import { listen } from './listener';
 import { control, reach, record, recover, rows } from './recorder';
 import { refusal } from './refusal';
 import { expect, test } from './site';
@@ -125,6 +126,30 @@ test('a due reload of the page waits for the answer to the microphone prompt', a
   await settle(page);
   await page.evaluate(() => dispatchEvent(new Event('granted')));
   await expect(control(page, 'done')).toBeVisible();
+});
+
+test('while the browser doesn’t answer the request for the microphone, the page says that it waits for permission', async ({ page, person }) => {
+  const heard = await listen(page);
+  await page.clock.install();
+  await person.open();
+  await page.evaluate(() => {
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const { type } = await new Promise<Event>((resolve) => ['granted', 'refused'].forEach((answer) => addEventListener(answer, resolve)));
+      return type === 'granted' ? ask(wanted) : Promise.reject(new DOMException('refused', 'NotAllowedError'));
+    };
+  });
+  const label = page.locator('#kxRecLabel');
+  for (const [answer, then] of [['refused', /^开始录音$/], ['granted', /^正在录音/]] as const) {
+    await page.locator('.phone-recbtn').tap();
+    await page.clock.runFor(3500);
+    await expect(label).toHaveText('等待麦克风权限');
+    await page.evaluate((type) => dispatchEvent(new Event(type)), answer);
+    await expect(label).toHaveText(then);
+    if (answer === 'refused') await page.getByRole('button', { name: '关闭' }).tap();
+    await page.clock.runFor(400);
+  }
+  expect((await heard()).said).toContain('等待麦克风权限');
 });
 
 for (const [where, open] of [['browser', 'open'], ['shell', 'openInShell']] as const) {

@@ -1,4 +1,4 @@
-import { $, $$, App, define, fmtClock, on } from '../core';
+import { $, $$, announce, App, define, fmtClock, on } from '../core';
 import { isSafe, UNSAVED } from '../pipeline';
 import { whileRecording } from './clock';
 import type { RecorderState } from './recorder-state';
@@ -29,11 +29,14 @@ export const lengthOf = (session: RecordingSession) => fmtClock(session.seconds(
 
 const IDLE = '开始录音';
 
-/** Replaces the idle label beside the record button until the returned function is called. */
-export function setIdleLabel(text: string): () => void {
+/** Tells after `ms` why nothing is recorded yet, in place of the idle label, until the returned function is called. */
+export function setIdleLabel(text: string, ms = 0): () => void {
   const label = $('#kxRecLabel')!;
-  label.textContent = text;
-  return () => (label.textContent = IDLE);
+  const timer = setTimeout(() => announce((label.textContent = text)), ms);
+  return () => {
+    clearTimeout(timer);
+    label.textContent = IDLE;
+  };
 }
 
 function setRecBtn(recording: boolean): void {

@@ -9,6 +9,7 @@ import { canRecordInPage, PageCapture } from './in-page/page-capture';
 import { canRecordNatively, NativeCapture } from './in-shell/native-capture';
 import { noteEnding, shellRecorder } from './in-shell/shell-recorder';
 import { notices } from './notices';
+import { setIdleLabel } from './record-row';
 import { save } from './save';
 import { RecordingSession } from './session';
 import { cutLiveText } from './upload';
@@ -17,6 +18,9 @@ import { follow, heldChanged, warnOfLowStorage } from './warnings';
 // Start, pause, resume, end and cancel of every recording. `save` takes over from there.
 
 const lateStart = () => import('./in-shell/late-start');
+
+/** Then the user is told that the microphone is awaited: some browsers never answer, and the button pulses already. */
+const ANSWER_MS = 3000;
 
 let starting: Promise<void> | null = null;
 
@@ -45,7 +49,7 @@ async function startInPage(): Promise<void> {
   const from = activeView();
   let session: RecordingSession;
   try {
-    const capture = await PageCapture.open();
+    const capture = await PageCapture.open().finally(setIdleLabel('等待麦克风权限', ANSWER_MS));
     session = new RecordingSession(capture, App._newClientRef());
     // The clock starts with the recorder: earlier sound is in no file.
     session.stopClock();
