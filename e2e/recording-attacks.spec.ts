@@ -183,6 +183,8 @@ test('a recording that the service refuses for good can be exported as a file', 
   const saving = page.waitForEvent('download');
   await rows(page).getByRole('button', { name: '导出原音' }).tap();
   expect((await saving).suggestedFilename()).toMatch(/^本机录音 [\d-]+\.webm$/);
+  // No page knows whether the file was saved.
+  await expect(page.locator('#kx-toast')).toContainText('请先打开文件确认');
   await expect(rows(page)).toHaveCount(1);
 });
 

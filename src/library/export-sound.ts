@@ -2,7 +2,7 @@ import { toast } from '../core';
 import { saveFile } from '../core/device/save-file';
 import { fetchFile } from '../net';
 import { recoverableRecordings, soundAddress, soundFile, uploadQueue, type QueuedUploadSummary } from '../pipeline';
-import type { RecoverableSession } from '../shell';
+import { plugin, type RecoverableSession } from '../shell';
 
 // Exports the audio of recordings that the service doesn't have yet, or will never accept.
 
@@ -30,5 +30,7 @@ export async function exportNative(session: RecoverableSession | undefined): Pro
 async function save(file: File | undefined): Promise<void> {
   const saved = file && (await saveFile(file, file.name).catch(() => undefined));
   if (!saved) return toast('导出失败，请稍后再试');
+  // Browsers within apps may ignore downloads, and the button beside deletes the only copy.
+  if (!plugin('KestroNative').has('saveFile')) return toast('已开始下载 · 删除前请先打开文件确认', 5000);
   toast(saved.path ? `已保存到手机「${saved.path}」` : '已保存');
 }
