@@ -183,6 +183,26 @@ test('the phone field removes the country code and ignores a twelfth digit', asy
   await expect(phone).toHaveValue('13800138000');
 });
 
+test('the code field takes a code that is pasted with a space or typed in wide digits, and keeps the caret', async ({ page, context }) => {
+  await page.goto('/odalen/app/');
+  await agree(page);
+  const code = page.getByLabel('短信验证码');
+  const keyboard = await context.newCDPSession(page);
+  await code.focus();
+  await keyboard.send('Input.insertText', { text: ' 123456' });
+  await expect(code).toHaveValue('123456');
+  await code.press('Home');
+  await code.press('Delete');
+  await code.pressSequentially('x78');
+  await expect(code).toHaveValue('723456');
+  await code.clear();
+  // The keyboard goes on composing what it has typed.
+  for (const text of ['１', '１２']) await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  await expect(code).toHaveValue('１２');
+  await keyboard.send('Input.insertText', { text: '１２３４５６' });
+  await expect(code).toHaveValue('123456');
+});
+
 test('one-key sign-in doesn\'t replace an open form; its session survives the loss of the web view\'s storage', async ({
   page,
   person,

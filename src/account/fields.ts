@@ -15,18 +15,26 @@ export function phoneField(id: string, placeholder: string): TemplateResult {
       placeholder=${placeholder}
       aria-label=${placeholder}
       @input=${keepNumber}
+      @compositionend=${keepNumber}
     />
   </label>`;
 }
 
-const DIGITS = 11;
+const keepNumber = (event: InputEvent) => keepDigits(event, 11, /^(00)?86(?=1)/);
+const keepCode = (event: InputEvent) => keepDigits(event, 6);
 
-/** Removes spaces and the country code from the number, and digits that exceed its length. */
-function keepNumber({ target }: Event): void {
+const digitsOf = (text: string) => text.normalize('NFKC').replace(/\D/g, '');
+
+/**
+ * Leaves only digits in the field, at most so many, without the country code. Not while an input method is composing: it would
+ * write its text again.
+ */
+function keepDigits({ target, isComposing }: InputEvent, most: number, countryCode: RegExp | string = ''): void {
+  if (isComposing) return;
   const field = target as HTMLInputElement;
   const caret = field.selectionEnd ?? field.value.length;
-  const after = field.value.slice(caret).replace(/\D/g, '');
-  const before = field.value.slice(0, caret).replace(/\D/g, '').replace(/^(00)?86(?=1)/, '').slice(0, Math.max(0, DIGITS - after.length));
+  const after = digitsOf(field.value.slice(caret));
+  const before = digitsOf(field.value.slice(0, caret)).replace(countryCode, '').slice(0, Math.max(0, most - after.length));
   if (before + after === field.value) return;
   field.value = before + after;
   if (after) field.setSelectionRange(before.length, before.length);
@@ -39,10 +47,11 @@ export function codeField(id: string, placeholder: string, sendId: string, butto
       id=${id}
       inputmode="numeric"
       autocomplete="one-time-code"
-      maxlength="6"
       size="6"
       placeholder=${placeholder}
       aria-label=${placeholder}
+      @input=${keepCode}
+      @compositionend=${keepCode}
     />
     <button type="button" class="entry-send" id=${sendId} ?disabled=${button.disabled} @click=${send}>${button.label}</button>
   </div>`;
