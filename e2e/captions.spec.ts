@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
+import { record } from './recorder';
 import { expect, test } from './site';
 import { settle } from './timing';
 
@@ -146,6 +147,27 @@ test('captions that the service refuses show a notice and return later, while th
   await again;
   await page.getByRole('button', { name: '完成' }).first().tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
+test('after a touch on the unfinished sentence, captions go on following the newest words', async ({ page, person, context }) => {
+  speech.tones = true;
+  await person.open();
+  await record(page, 1);
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'result', text: '上周的事都做完了。'.repeat(60), final: true });
+  speech.say({ type: 'result', text: '下周', final: false });
+  const unfinished = page.locator('#kxStreamText .partial');
+  await expect(unfinished).toBeInViewport();
+  const { x, y } = (await unfinished.boundingBox())!;
+  const finger = await context.newCDPSession(page);
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 5, y: y + 5 }] });
+  speech.say({ type: 'result', text: '下周一开会。', final: true });
+  await expect(unfinished).toHaveCount(0);
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  speech.say({ type: 'result', text: `${'先看上次的决定。'.repeat(20)}散会`, final: false });
+  await expect(unfinished).toContainText('散会');
+  const pane = page.locator('.kx-stream-src');
+  await expect.poll(() => pane.evaluate((it) => it.scrollHeight - it.scrollTop - it.clientHeight)).toBeLessThan(2);
 });
 
 test('captions in the shell are made from the sound of the phone, not from that of the recording card', async ({ page, person }) => {

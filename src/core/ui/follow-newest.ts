@@ -16,13 +16,15 @@ export function followNewest(pane: HTMLElement, changed: (following: boolean) =>
   };
   let touching = false;
   let last = 0;
-  pane.addEventListener('touchstart', () => (touching = true), { passive: true });
-  for (const end of ['touchend', 'touchcancel']) {
-    pane.addEventListener(end, () => {
-      touching = false;
-      set(nearEnd());
-    }, { passive: true });
-  }
+  const release = () => {
+    touching = false;
+    set(nearEnd());
+  };
+  pane.addEventListener('touchstart', ({ target }) => {
+    touching = true;
+    // The end of a touch goes to the touched element alone, which the next text may have removed.
+    for (const end of ['touchend', 'touchcancel']) target!.addEventListener(end, release, { passive: true });
+  }, { passive: true });
   pane.addEventListener('scroll', () => {
     // Only the user scrolls up; this code only scrolls down.
     if (nearEnd()) set(true);
