@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
-import { record } from './recorder';
+import { control, record } from './recorder';
 import { expect, test } from './site';
 import { settle } from './timing';
 
@@ -168,6 +168,33 @@ test('after a touch on the unfinished sentence, captions go on following the new
   await expect(unfinished).toContainText('散会');
   const pane = page.locator('.kx-stream-src');
   await expect.poll(() => pane.evaluate((it) => it.scrollHeight - it.scrollTop - it.clientHeight)).toBeLessThan(2);
+});
+
+test('after the browser has translated the page, captions go on growing, and a pause is shown', async ({ page, person }) => {
+  speech.tones = true;
+  await person.open();
+  await record(page, 1);
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'result', text: '下周一', final: false });
+  const words = page.locator('#kxStreamText');
+  await expect(words).toHaveText('下周一');
+  // What a translator does to each text.
+  await page.evaluate(() => {
+    const texts = document.evaluate('//main//text()[normalize-space()]', document, null, XPathResult.ORDERED_NODE_SNAPSHOT_TYPE);
+    for (let index = 0; index < texts.snapshotLength; index++) {
+      const text = texts.snapshotItem(index) as Text;
+      const translation = document.createElement('font');
+      translation.append(document.createElement('font'));
+      translation.firstElementChild!.textContent = `[en] ${text.data}`;
+      text.replaceWith(translation);
+    }
+  });
+  await expect(words).toHaveText('[en] 下周一');
+  speech.say({ type: 'result', text: '下周一开会', final: false });
+  await expect(words).toHaveText('下周一开会');
+  await control(page, 'pause').tap();
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('已暂停');
+  await expect(control(page, 'pause')).toHaveText('继续');
 });
 
 test('captions in the shell are made from the sound of the phone, not from that of the recording card', async ({ page, person }) => {

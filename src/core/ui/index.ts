@@ -13,6 +13,7 @@ import { kxConfirmDialog } from './confirm-dialog';
 import { installDoubleTap } from './double-tap';
 import { opener } from './opener';
 import { installToast } from './toast';
+import { installTranslatedTexts } from './translated-texts';
 
 declare module '../app' {
   interface AppOperations {
@@ -25,6 +26,7 @@ declare module '../app' {
 export function installUi(): void {
   installDoubleTap();
   installToast();
+  installTranslatedTexts();
   publish({ kxConfirmDialog });
   define({
     showHelp: opener(() => import('./help').then(({ showHelp }) => showHelp)),
