@@ -68,6 +68,8 @@ function fillPhone(page: Page, ...failed: number[]): Promise<void> {
 }
 
 test('what the version before this page has left on the phone belongs to its user, and is uploaded', async ({ page, person, site }) => {
+  // The recordings are processed at once.
+  site.service.stepMs = 0;
   await person.putInShell();
   await page.addInitScript(() => (window.localCard.world.near = false));
   await person.open('/odalen/manifest.json');
@@ -87,10 +89,14 @@ test('what the version before this page has left on the phone belongs to its use
   const again = page.getByRole('button', { name: '重试' });
   const failures = rows.filter({ has: again });
   await expect(failures).toHaveText([/访谈.mp3/, /本机录音/, /本机录音/]);
+  // An arriving recording moves the rows, and the list ignores taps at that moment.
+  const listed = page.locator('.kx-rl-row');
   for (const left of [1, 0]) {
+    await expect(listed).toHaveCount(4 - left);
     await failures.last().locator(again).tap();
     await expect(failures).toHaveCount(1 + left);
   }
+  await expect(listed).toHaveCount(5);
   await again.tap();
   // A sheet explains the failure first.
   await page.getByRole('dialog').locator(again).tap();
