@@ -1,4 +1,4 @@
-import { draftOf, legible, type Approval } from '../../core/drafts/draft';
+import { draftOf, legible, type Approval, type Draft } from '../../core/drafts/draft';
 
 const NAMES: { [argument: string]: string } = {
   to: '收件人', recipient: '收件人', person: '收件人', with_who: '参与人', email: '邮箱', cc: '抄送', bcc: '密送',
@@ -6,19 +6,24 @@ const NAMES: { [argument: string]: string } = {
   when: '时间', time: '时间', date: '日期', duration_min: '时长（分钟）', location: '地点',
 };
 
-const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
+/** Arguments that a card may show as a part of the draft. Others have their own line even with the same words, such as a copy. */
+const PARTS: { [argument: string]: keyof Draft } = {
+  to: 'to', with_who: 'to', recipient: 'to', person: 'to', subject: 'subject', title: 'subject', name: 'subject',
+  preview: 'body', body: 'body', content: 'body', text: 'body', message: 'body', owner: 'owner',
+};
+
+const plain = (text: unknown) => legible(text).replace(/\s+/g, ' ').trim();
 
 /**
  * All arguments of an action that the card doesn't show otherwise, such as an address behind a name, or a time: nothing may
- * be sent that the user hasn't seen. `shown`: the texts on the card.
+ * be sent that the user hasn't seen. `shown`: the parts of the draft on the card.
  */
-export function furtherDetails({ args = {} }: Approval, shown: string[]): [name: string, text: string][] {
-  const known = ['', ...shown.map((text) => plain(legible(text)))];
+export function furtherDetails({ args = {} }: Approval, shown: Partial<Draft>): [name: string, text: string][] {
   return Object.entries(args).flatMap(([name, value]) => {
     const text = legible(value).trim();
-    return known.includes(plain(text)) ? [] : [[NAMES[name] ?? name, text]];
+    return !text || plain(text) === plain(shown[PARTS[name]!]) ? [] : [[NAMES[name] ?? name, text]];
   });
 }
 
 /** Everything that the card shows of an action. */
-export const visibleTextOf = (approval: Approval) => JSON.stringify([draftOf(approval), furtherDetails(approval, [])]);
+export const visibleTextOf = (approval: Approval) => JSON.stringify([draftOf(approval), furtherDetails(approval, {})]);

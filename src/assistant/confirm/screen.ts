@@ -5,7 +5,7 @@ import { $, App, emit, icon, iconInText, kxConfirmDialog, on, recordings, type R
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { copyText } from '../../core/device/copy-text';
 import type { Decision } from '../../core/drafts/decision';
-import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/draft';
+import { draftOf, hasOwnText, legible, type Approval, type Draft } from '../../core/drafts/draft';
 import { decisionOn } from '../../core/drafts/stored-decisions';
 import { markdown } from '../../core/markdown';
 import { comingRecord } from '../../core/records/coming';
@@ -206,26 +206,24 @@ function merged(group: ApprovalGroup): TemplateResult {
 /** Describes the action: its kind, its recipient and, where there is one, its text. */
 function summaryOf(group: ApprovalGroup): TemplateResult {
   const { run, approval } = group;
-  const { tool_name, risk, args, preview } = approval;
-  const { to, subject, body } = draftOf(approval);
+  const { tool_name, risk, args } = approval;
+  const { to, subject, body, owner } = draftOf(approval);
   switch (tool_name) {
     case 'draft_external_email':
     case 'schedule_external_meeting':
       return html`<h3>${icon('warning')}<span>${subject || tool_name} · 重要需审批</span></h3>
         <p>AI 助手（${roleName(run.role)}）起草了发给 <b>${to || '对方'}</b> 的外部沟通（草稿，不会自动发出）。必须经你<b>二次确认</b>后才发送。</p>
         ${subject ? html`<p><b>主题：</b>${subject}</p>` : nothing}
-        ${further(approval, to, subject, body)}${editor(group, 6, '✎ 可直接修改正文，确认后按你改的内容发送')}`;
+        ${further(approval, { to, subject, body })}${editor(group, 6, '✎ 可直接修改正文，确认后按你改的内容发送')}`;
     case 'draft_im_message':
       return html`<h3>${to || '同事'} · 执行前确认</h3>
         <p>AI 助手起草了 IM 消息给 <b>${to}</b>（草稿），确认后才发出。</p>
-        ${further(approval, to, body)}${editor(group, 4, '✎ 可直接修改后再发送')}`;
-    case 'create_project': {
-      const owner = legible(preview?.details?.owner ?? args?.owner);
+        ${further(approval, { to, body })}${editor(group, 4, '✎ 可直接修改后再发送')}`;
+    case 'create_project':
       return html`<h3>登记项目「${subject}」 · 执行前确认</h3>
         <p>负责人 <b>${owner || '未定'}</b></p>
-        ${further(approval, subject, owner)}
+        ${further(approval, { subject, owner })}
         <p class="raw">将写入 var/kestrix/projects.json</p>`;
-    }
     default: {
       const level = risk === 'L2' ? '重要需审批' : risk === 'L1' ? '执行前确认' : '待确认';
       return html`<h3>${risk === 'L2' ? icon('warning') : nothing}<span>${tool_name} · ${level}</span></h3>
@@ -234,9 +232,9 @@ function summaryOf(group: ApprovalGroup): TemplateResult {
   }
 }
 
-/** `shownTexts`: the texts that the card shows beside these. */
-const further = (approval: Approval, ...shownTexts: string[]) =>
-  furtherDetails(approval, shownTexts).map(([name, text]) => html`<p class="detail"><b>${name}：</b>${text}</p>`);
+/** `shown`: the parts of the draft that the card shows beside these. */
+const further = (approval: Approval, shown: Partial<Draft>) =>
+  furtherDetails(approval, shown).map(([name, text]) => html`<p class="detail"><b>${name}：</b>${text}</p>`);
 
 /** Lines of a text on a small phone, for browsers that can't fit a field to its text: the text must be read whole before it is approved. */
 const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 16), 0);
@@ -277,6 +275,6 @@ const bodyOf = (approval: Approval) => (hasOwnText(approval) ? html`<p class="ra
 /** A draft that its card doesn't lead with. */
 function inFull(approval: Approval): TemplateResult {
   const { to, subject, body } = draftOf(approval);
-  const details = further(approval, to, subject, hasOwnText(approval) ? body : '');
+  const details = further(approval, { to, subject, body: hasOwnText(approval) ? body : '' });
   return html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${details}${bodyOf(approval)}`;
 }

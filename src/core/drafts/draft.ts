@@ -33,11 +33,13 @@ export const approvalsOf = ({ pending_approvals }: { pending_approvals?: unknown
     return id ? [{ ...approval, id }] : [];
   });
 
-/** The recipient, subject and text of a draft; each is empty where the action has none. `body` is sent exactly as it stands here. */
+/** What a draft is about; each is empty where the action has none. `body` is sent exactly as it stands here. */
 export interface Draft {
   to: string;
   subject: string;
   body: string;
+  /** Of a project. */
+  owner: string;
 }
 
 /** A value as text. Recipients may come as a list, each as a name with an address. */
@@ -72,5 +74,6 @@ export function draftOf({ args, preview }: Approval): Draft {
     to: legible(firstText(shown.to, shown.with_who, args.to, args.with_who, args.recipient, args.person)),
     subject: legible(firstText(shown.subject, shown.name, args.subject, args.title, args.name)),
     body: firstText(shown.preview, args.body, args.content, args.text, args.message),
+    owner: legible(firstText(shown.owner, args.owner)),
   };
 }
