@@ -387,6 +387,28 @@ test('a reader stays at their sentence while the transcript is translated, and r
   await isRead(20);
 });
 
+test('translations that take minutes don’t hold up the next recording, and one that waits is requested only while it is wanted', async ({
+  page, person, site,
+}) => {
+  const english = { summary: '纪要。', transcript: '原文。', metadata: { view_lang: 'en' } };
+  person.has({ id: 'd', title: '丁会', summary: '丁的纪要。' });
+  person.has({ id: 'a', title: '甲会', ...english }, { id: 'b', title: '乙会', ...english }, { id: 'c', title: '丙会', ...english });
+  const asked: string[] = [];
+  page.on('request', (request) => request.url().endsWith('translate') && asked.push(request.url().split('/records/')[1]!));
+  const line = gate();
+  site.service.faults.add({ method: 'POST', path: 'records/*', until: line.opened });
+  await person.open();
+  for (const title of ['甲会', '乙会', '丙会', '丁会', '丙会']) {
+    if (title !== '甲会') await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+    await open(page, title);
+  }
+  await expect(page.getByRole('button', { name: '翻译中…' })).toBeVisible();
+  line.open();
+  await expect(toast(page)).toHaveText('已切换至 English');
+  await expect(page.locator('.kx-zdt-scr')).toContainText('[en] 纪要。');
+  expect(asked).toEqual(['a/translate', 'a/transcript-translate', 'b/translate', 'c/translate', 'c/transcript-translate']);
+});
+
 test('the old minutes stay when regenerating them yields none', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '周五交付。', transcript: '嗯' });
   await person.open();

@@ -28,7 +28,8 @@ interface Transcript {
 interface Translation<Texts> {
   /** The text that was translated: once that changes, the translation is outdated. Null has it requested again. */
   source?: string | null;
-  state: 'asking' | 'ready' | 'failed';
+  /** `waiting`: until fewer than `MOST_AT_ONCE` are requested. Redraws that need it try again, also when another one has ended. */
+  state: 'waiting' | 'asking' | 'ready' | 'failed';
   texts?: Texts;
 }
 
@@ -85,10 +86,14 @@ const transcript: Translator<Transcript> = {
   failure: '翻译失败，已恢复原文',
 };
 
+/** Browsers open six connections to a server over HTTP/1.1. Translations take minutes: the rest are for what the user does meanwhile. */
+const MOST_AT_ONCE = 3;
+
 const keyOf = ({ id }: Recording, side: Side, language: string) => `${id}:${side}:${language}`;
 
 export function isTranslating(record: Recording, side: Side): boolean {
-  return known.get(keyOf(record, side, languageOf(record, side)))?.state === 'asking';
+  const { state } = known.get(keyOf(record, side, languageOf(record, side))) ?? {};
+  return state === 'waiting' || state === 'asking';
 }
 
 /** Undefined when the original is to be shown, or while its translation is still being fetched. */
@@ -107,7 +112,9 @@ function translationOf<Texts extends Minutes | Transcript>(record: Recording, tr
     known.set(key, { source, state: 'ready', texts });
     return texts;
   }
-  void ask(record, translator, language);
+  const isFull = [...known.values()].filter(({ state }) => state === 'asking').length >= MOST_AT_ONCE;
+  if (isFull) known.set(key, { source: null, state: 'waiting' });
+  else void ask(record, translator, language);
   return undefined;
 }
 
