@@ -57,6 +57,7 @@ test.each<[Partial<Approval>, lines: string]>([
     { args: { cc: ['王总'], recipient: '王总', bcc: '您好', title: '报价', filename: '报价', content: '您好' }, preview: { details: MAIL } },
     '抄送：王总密送：您好附件：报价',
   ],
+  [{ args: { to: '王总', email: 'wang@a.cn', cc: 'wang@a.cn' }, preview: { details: { ...MAIL, to: 'wang@a.cn' } } }, '收件人：王总抄送：wang@a.cn'],
   [{ tool_name: 'create_project', args: { path: '官网', name: '官网', reviewer: '小林', owner: '小林' } }, 'path：官网reviewer：小林'],
 ])('a copy or an attachment is listed even if its words stand elsewhere on the card, and nothing is listed twice: %o', async (draft, lines) => {
   expect(await visibleTextOf(draft)).toContain(lines);

@@ -8,7 +8,7 @@ const NAMES: { [argument: string]: string } = {
 
 /** Arguments that a card may show as a part of the draft. Others have their own line even with the same words, such as a copy. */
 const PARTS: { [argument: string]: keyof Draft } = {
-  to: 'to', with_who: 'to', recipient: 'to', person: 'to', subject: 'subject', title: 'subject', name: 'subject',
+  to: 'to', with_who: 'to', recipient: 'to', person: 'to', email: 'to', subject: 'subject', title: 'subject', name: 'subject',
   preview: 'body', body: 'body', content: 'body', text: 'body', message: 'body', owner: 'owner',
 };
 
