@@ -68,9 +68,18 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await expect(toast(page)).toHaveText('设置失败，请稍后重试');
 });
 
-test('a profile is saved even if the service doesn\'t return the current one', async ({ page, person, site }) => {
+test('the language of transcripts and the profile are saved even if the service doesn\'t return the current one', async ({
+  page, person, site,
+}) => {
   await person.open();
   site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 60_000 });
+  await openMe(page, 'edit');
+  await page.getByRole('button', { name: '返回' }).tap();
+  await openMe(page, 'recset');
+  await page.locator('[data-r="asr"]').tap();
+  await page.getByText('英文').tap();
+  await expect(toast(page)).toHaveText('转写语言已设为「英文」');
+  await page.getByRole('button', { name: '返回' }).tap();
   await openMe(page, 'edit');
   await page.getByLabel('昵称').fill('林知远');
   await page.getByRole('button', { name: '保存' }).tap();

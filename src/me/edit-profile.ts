@@ -47,12 +47,9 @@ export function openEditProfile(): void {
   open = page;
   page.element.id = 'kx-zedit';
 
-  const firstRead = new AbortController();
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
   const save = async () => {
     const refusal = await whileBusy(async () => {
-      // Browsers delay requests while an earlier one to the same address is under way.
-      firstRead.abort();
       // All fields are sent, so changes from other devices must be read first.
       await refreshProfile(AbortSignal.timeout(REFRESH_MS));
       const { avatar: picture, gender } = profile();
@@ -154,7 +151,7 @@ export function openEditProfile(): void {
     });
   paint();
   on('profile-changed', paint, page.signal);
-  void refreshProfile(firstRead.signal);
+  void refreshProfile();
 }
 
 /** Saves profile changes. Resolves to a message if that failed. */

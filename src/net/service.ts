@@ -75,11 +75,11 @@ export async function erase(address: string): Promise<void> {
   });
 }
 
-// The request layer shares reads only if they have no signal. The browser's cache lets a read of the same address wait for an
-// earlier one, which may hang on a dead connection.
+// The request layer shares reads only if they have no signal. With the browser's cache, reads and changes would wait for an
+// earlier read of the same address, which may hang on a dead connection.
 const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs }: AskOptions): KestroInit => ({
+  cache: 'no-store',
   ...(signal && { signal }),
-  ...(anew && { cache: 'no-store' }),
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
 });
 
