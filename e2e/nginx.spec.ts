@@ -93,3 +93,15 @@ test('behind nginx, large uploads pass, missing files return 404, and only files
   expect(sent.status()).toBe(401);
   await expect.poll(log).toContain('POST /api/v1/kestrix/records');
 });
+
+test('behind nginx, a web page that was uploaded as a recording can’t read the session of whoever opens its address', async ({
+  page, person, site, log,
+}) => {
+  const { store } = site.service;
+  store.saveAudio('web-page', 'text/html', Buffer.from('<script>document.title = localStorage.kestro_refresh</script>'));
+  const sender = store.startSession(store.account('13900000000'));
+  await person.open();
+  await page.goto(`/api/v1/kestrix/agent/audio/web-page?access=${sender.access}`);
+  expect(await page.title()).toBe('');
+  await expect.poll(log).toContain('/agent/audio/web-page" 200 ');
+});

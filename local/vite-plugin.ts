@@ -1,9 +1,13 @@
-import type { Plugin } from 'vite';
+import type { Plugin, ProxyOptions } from 'vite';
 import { SMS_CODE } from './service/families/account';
 import { LocalService } from './service';
 
 /** Holds the recordings and sessions of all local users: the dev server must not serve it. */
 const FOLDER = '.local-data';
+
+/** An uploaded "recording" may be a web page: opened at its address, its scripts could read the user's session. */
+const sandboxReplies: ProxyOptions['configure'] = (proxy) =>
+  proxy.on('proxyRes', ({ headers }) => (headers['content-security-policy'] = 'sandbox'));
 
 /** Adds the API to the dev server: the local service, or the one at SERVICE_ORIGIN. Not part of the build. */
 export function localService(): Plugin {
@@ -15,7 +19,7 @@ export function localService(): Plugin {
         // The service sends its own CORS headers, which allow cookies.
         cors: false,
         fs: { deny: [`**/${FOLDER}/**`, '**/.git/**', '.env', '.env.*', '*.{key,pem}'] },
-        ...(origin && { proxy: { '/api': { target: origin, changeOrigin: true, ws: true } } }),
+        ...(origin && { proxy: { '/api': { target: origin, changeOrigin: true, ws: true, configure: sandboxReplies } } }),
       },
     }),
     configureServer(server) {
