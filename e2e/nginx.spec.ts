@@ -105,3 +105,14 @@ test('behind nginx, a web page that was uploaded as a recording can’t read the
   expect(await page.title()).toBe('');
   await expect.poll(log).toContain('/agent/audio/web-page" 200 ');
 });
+
+test('behind nginx, a site that has opened the app has no access to its window', async ({ page, site, baseURL, log }) => {
+  await page.goto(`${site.origin}/odalen/manifest.json`);
+  const opening = page.waitForEvent('popup');
+  const opened = await page.evaluateHandle((address) => open(address)!, `${baseURL}/odalen/app/`);
+  const app = await opening;
+  await expect.poll(() => opened.evaluate((its) => its.closed)).toBe(true);
+  expect(app.isClosed()).toBe(false);
+  await expect.poll(log).toContain('GET /odalen/app/');
+  await app.close();
+});
