@@ -74,8 +74,11 @@ export class PageCapture implements Capture {
     this.note = () => sound.note(notes());
     session.copy = sound;
     let slices = 0;
+    /** The recording's length at the last slice that didn't follow a silence. */
+    let heardSec = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
       if (data.size > 0) {
+        if (performance.now() - this.heardAt < SILENT_MS) heardSec = session.seconds();
         this.heardAt = performance.now();
         sound.add(data, session.seconds());
       }
@@ -84,7 +87,11 @@ export class PageCapture implements Capture {
     // The recorder stops with its microphone; the sound until then is kept.
     for (const change of ['pause', 'resume', 'stop']) recorder.addEventListener(change, () => this.isEnding || watcher.changed());
     const [track] = this.microphone.getAudioTracks();
-    track?.addEventListener('ended', () => this.stopRecorder());
+    track?.addEventListener('ended', () => {
+      // While a laptop sleeps, the clock may go on. At its waking, one more slice can come before this event.
+      if (session.seconds() > heardSec + SILENT_MS / 1000) session.setClock(heardSec);
+      this.stopRecorder();
+    });
     track?.addEventListener('mute', () => watcher.heldBySystem());
     track?.addEventListener('unmute', () => watcher.heldBySystem());
     try {
