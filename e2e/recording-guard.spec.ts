@@ -80,6 +80,10 @@ test('before a recording gets too long for an upload, the user is warned, on oth
   await guardChecks(page);
   await expect(toast(page)).toContainText('请回到录音页查看');
   await expect(notice).toHaveCount(1);
+  await page.evaluate(() => window.__kx_app._micStream!.getAudioTracks()[0]!.dispatchEvent(new Event('ended')));
+  await expect(page.locator('.kx-rec-notices')).toContainText('录音中断');
+  await guardChecks(page);
+  await expect(notice, 'an interrupted recording gets no longer').toHaveCount(0);
 });
 
 test('an interrupted recording is reported as interrupted, not as a silent one that continues', async ({ page, person }) => {

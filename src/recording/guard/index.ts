@@ -36,6 +36,8 @@ class Guard {
     const { recorder } = session;
     if (recorder.state !== 'recording') {
       this.microphone.reset();
+      // A laptop that woke up may have seemed to record all night, until its microphone ended.
+      if (recorder.hasEnded) notices.hide(LONG);
       // The stop banner explains the pause, and stays. The others say that the recording continues, and go.
       if (this.shown !== 'stop' || recorder.hasEnded) this.show(isSafe(session.kept) ? null : unsavedBanner(session.kept));
       return;
