@@ -31,7 +31,7 @@ export function fmtDayLabel(time: string | number | undefined | null): string {
   if (days <= 0) return '今天';
   if (days === 1) return '昨天';
   if (days < 7) return fmtWeekday(date);
-  return `${date.getMonth() + 1}月${date.getDate()}`;
+  return fmtMonthDay(date).slice(0, -1);
 }
 
 /** 3月7日 */
@@ -47,11 +47,12 @@ export function fmtDate(time: string | number | undefined | null): string {
   return ['今天', '昨天'][daysSince(date)] ?? fmtMonthDay(date);
 }
 
-/** 今天, 昨天, 3月7日, 2025年3月7日: when something was made, however long ago. */
+/** 今天, 昨天, 3月7日, 2025年3月7日: days of earlier years, and those over half a year ahead, are given with the year. */
 export function fmtDay(time: string | number | undefined | null): string {
   const day = fmtDate(time);
-  const year = parseTime(time)?.getFullYear() ?? Infinity;
-  return day.includes('月') && year < new Date().getFullYear() ? `${year}年${day}` : day;
+  const date = parseTime(time)!;
+  const needsYear = day.includes('月') && (date.getFullYear() < new Date().getFullYear() || daysSince(date) < -183);
+  return needsYear ? `${date.getFullYear()}年${day}` : day;
 }
 
 /** 09:05 */
