@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Todo } from '../../core/todos';
+import { cdp } from 'vitest/browser';
+import { isoDay, type Todo } from '../../core/todos';
 import type { Briefing } from '../briefing';
 import { firstTodos, initiativeDue, peopleLine, personOf, runTitle, topicLine } from './texts';
 
@@ -31,6 +32,12 @@ test('due todos come first; without any, those that are open', () => {
 test('a follow-up says when it is due', () => {
   const dues = [{ due: Date.now() }, { due_at: Date.now() - 86_400_000 }, { due: '2026-03-09T12:00' }, { due: '下次' }];
   expect(dues.map((due) => initiativeDue({ id: '1', ...due }).text)).toEqual(['今天到期', '昨天前', '3月9日前', '进行中']);
+});
+
+test('west of Greenwich, a date without a time is a local day, too', async () => {
+  await cdp().send('Emulation.setTimezoneOverride', { timezoneId: 'America/Los_Angeles' });
+  expect(initiativeDue({ id: '1', due: isoDay(new Date()) }).text).toBe('今天到期');
+  await cdp().send('Emulation.setTimezoneOverride', { timezoneId: '' });
 });
 
 test('people are listed with their open matters, topics with their latest recording', () => {

@@ -43,7 +43,9 @@ export function runTitle({ people }: People, { record_title = '' }: RunSummary):
 export const initiativeText = (initiative: Initiative) => (initiative.content || initiative.title || '').trim();
 
 export function initiativeDue({ due, due_at }: Initiative): { text: string; tone: 'danger' | 'accent' } {
-  const day = fmtDate(due || due_at);
+  const time = due || due_at;
+  // A date without a time is a local day. Read as it is, it would begin at midnight in Greenwich.
+  const day = fmtDate(`${time}T00:00`) || fmtDate(time);
   if (day === '今天') return { text: '今天到期', tone: 'danger' };
   return { text: day ? `${day}前` : '进行中', tone: 'accent' };
 }
