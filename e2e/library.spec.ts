@@ -142,6 +142,23 @@ test('rows on the screen stay in place when a recording is added above them', as
   }
 });
 
+test.describe('after a flight', () => {
+  // A test can't change a zone that the configuration has set. Without it, the browser has that of the tests.
+  test.use({ timezoneId: '' });
+
+  test('the open list shows the times of the new place', async ({ page, person, site }) => {
+    person.has({ title: '会议', created_at: '2020-03-07T09:05:00+08:00' });
+    await person.open();
+    await expect(row(page, '会议')).toContainText('3月7日 09:05');
+    site.service.faults.add({ path: '*', drop: 'request' });
+    const devtools = await page.context().newCDPSession(page);
+    await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' });
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await expect(row(page, '会议')).toContainText('3月7日 10:05');
+    await devtools.detach();
+  });
+});
+
 test('rows are drawn before they are scrolled into sight', async ({ page, person }) => {
   person.has(...meetings(80));
   await person.open();

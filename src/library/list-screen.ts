@@ -190,7 +190,7 @@ function blockOfRows(entries: Entry[], place: number, busy: Set<string>): Templa
   const isBusy = (entry: Entry) => busy.has(keyOf(entry));
   // Only changed blocks are drawn again.
   const content = entries.flatMap((entry) => [entry.record ?? entry.task, isBusy(entry)]);
-  const rows = guard([isDrawn, new Date().getDate(), currentNotes(), ...content], () =>
+  const rows = guard([isDrawn, new Date().setHours(0, 0, 0, 0), currentNotes(), ...content], () =>
     isDrawn
       ? repeat(entries, keyOf, (entry) => (entry.record ? recordRow(entry.record, { busy: isBusy(entry) }) : taskRow(entry.task, act)))
       : nothing,
