@@ -30,3 +30,13 @@ test('a settled follow-up stays hidden while the service still lists it, also af
   await briefing.refreshInitiatives();
   expect([briefing.now?.inits, cached()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
 });
+
+test('after the device’s clock was set back, the service is asked again', async () => {
+  service.reset(() => Response.json({ ok: true, data: {} }));
+  await briefing.refresh(true);
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000);
+  service.calls = [];
+  await briefing.refresh();
+  vi.restoreAllMocks();
+  expect(service.to('workspace/runs')).toHaveLength(1);
+});

@@ -200,7 +200,8 @@ export const briefing = {
    * and the result is false.
    */
   refresh(anew = false): Promise<boolean> {
-    if (!anew && readAt >= changedAt && Date.now() - readAt < FRESH_MS) return Promise.resolve(true);
+    // A time that is still to come is from before the device's clock was set back.
+    if (!anew && readAt >= changedAt && Math.abs(Date.now() - readAt) < FRESH_MS) return Promise.resolve(true);
     if (reading) return reading;
     const own = readAll().finally(() => reading === own && (reading = undefined));
     return (reading = own);
