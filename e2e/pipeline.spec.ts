@@ -91,6 +91,14 @@ test('a recording in progress shows its own captions and the remaining time, the
   await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   const summary = page.locator('[data-proto-state="summary"]');
   await expect(summary).toContainText('预计还需约');
+  const added = await page.evaluate(() => {
+    const secondsLeft = () => Number(document.querySelector('.gen-eta b')!.textContent);
+    const [before, earlier] = [secondsLeft(), Date.now() - 3_600_000];
+    Date.now = () => earlier;
+    window.__kxZdtGen.progress();
+    return secondsLeft() - before;
+  });
+  expect(added, 'seconds, when the device’s clock is set back by an hour').toBeLessThan(10);
   await page.getByRole('tab', { name: '转写' }).tap();
   await expect(summary).toContainText('第一句话。第二句话。');
   await expect(summary).not.toContainText('别的内容');

@@ -33,11 +33,12 @@ function stepsCard(of: Progress): TemplateResult {
   </section>`;
 }
 
-/** Estimated like the recording's row in the lists. */
+/** Estimated like the recording's row in the lists, whose time is in tens and never grows, even when the clock is set back. */
 function secondsLeft({ recId, dur, since }: Progress): number {
   const entry = pending.get(recId);
   const total = entry ? totalSeconds(entry.durationSec, entry.etaSec) : Math.min(180, Math.max(5, 6 + 0.08 * dur));
-  return Math.max(1, Math.ceil(total - (Date.now() - since) / 1000));
+  const most = (entry?._lastRemain ?? total) + 9;
+  return Math.max(1, Math.ceil(Math.min(most, total - (Date.now() - since) / 1000)));
 }
 
 function failureText(of: Progress, { reason, text }: NonNullable<Progress['failure']>): TemplateResult {
