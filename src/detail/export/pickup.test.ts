@@ -27,3 +27,14 @@ test.each([
   await tried;
   expect(App._switchTo).toHaveBeenCalledTimes(shown);
 });
+
+test.each(['/\t/elsewhere.example/a.pdf', '/\n\\elsewhere.example/a.pdf'])(
+  'a message doesn’t fetch its file from another site: %j',
+  async (url) => {
+    const opened = vi.spyOn(XMLHttpRequest.prototype, 'open');
+    installPickup();
+    const message = { id: 'm', category: 'export_ready', created_at: '', payload: { url } };
+    await kindOf(message).open!(message);
+    expect(opened).not.toHaveBeenCalled();
+  },
+);

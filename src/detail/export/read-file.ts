@@ -42,8 +42,9 @@ function request(address: string): Promise<Answer> {
   });
 }
 
-/** Reads a file from a path named by the service. Other addresses are refused, since the request may carry the token. */
-export async function readNamedFile(path: unknown): Promise<Answer> {
-  if (typeof path !== 'string' || !/^\/(?![/\\])/.test(path)) throw new Error('not a path of the service');
-  return readFile(absoluteApi(path).href);
+/** Reads a file from a path named by the service. A path like `//elsewhere.example`, also with a tab inside, leads to another site. */
+export async function readNamedFile(path: string): Promise<Answer> {
+  const { origin, href } = absoluteApi(path);
+  if (origin !== absoluteApi('/').origin) throw new Error('not an address of the service');
+  return readFile(href);
 }
