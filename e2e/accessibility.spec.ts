@@ -1,8 +1,8 @@
 import { AxeBuilder } from '@axe-core/playwright';
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { drafted } from './drafted';
 import { meeting } from './meeting';
-import { expect, test } from './site';
+import { expect, test, type Person } from './site';
 import { watchRequests } from './timing';
 
 // Axe looks for barriers in every screen, and in every sheet that opens over one.
@@ -110,4 +110,43 @@ test('accessibility (axe): recording card', async ({ page, person }) => {
   await page.locator('.kx-pen-page [data-act="guide-ok"]').tap();
   await expect(page.getByText('已全部同步')).toBeVisible();
   await expectUsable(page, 'paired');
+});
+
+/** The controls that matter most, one after the other, each on its screen. */
+async function* mainControls(page: Page, person: Person): AsyncGenerator<Locator> {
+  const shown = async (selector: string) => {
+    const control = page.locator(`.phone-view.active ${selector}`).first();
+    await expect(control).toBeVisible();
+    return control;
+  };
+  const go = (view: string, of?: string) => page.evaluate(([to, subject]) => window.__kx_app._switchTo(to!, subject), [view, of]);
+  person.has(meeting(5, { metadata: { audio_path: 'a' } }));
+  await person.open();
+  // Some styles come after the first screen.
+  await page.waitForFunction(() => '__kxMountOverlay' in window);
+  yield shown('.phone-recbtn');
+  await go('preferences');
+  yield shown('.switch');
+  await go('talk');
+  yield shown('[aria-label="翻译输入文字"]');
+  await go('summary', 'r1');
+  await page.getByRole('tab', { name: '转写' }).tap();
+  yield shown('.z-pgt');
+  yield shown('.z-sk');
+  await go('rec');
+  await page.locator('.phone-recbtn').tap();
+  yield shown('[data-kx-rec-act="done"] .ico');
+  yield shown('[data-kx-rec-act="pause"]');
+  await go('rec');
+  yield shown('[data-kx-rec-act="done"]');
+}
+
+test('with the system’s high-contrast colours, no control is invisible', async ({ page, person }) => {
+  await page.emulateMedia({ forcedColors: 'active' });
+  for await (const control of mainControls(page, person)) {
+    const seen = await control.screenshot();
+    await control.evaluate((element) => (element.style.opacity = '0'));
+    expect.soft(seen.equals(await control.screenshot()), String(control)).toBe(false);
+    await control.evaluate((element) => (element.style.opacity = ''));
+  }
 });

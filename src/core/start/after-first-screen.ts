@@ -30,6 +30,7 @@ import { hasOverlay } from '../ui/overlay';
 import { shareToken } from '../ui/share-token';
 import { installSheet } from '../ui/sheet';
 import { checkForUpdate } from './update-check';
+import '../styles/high-contrast.css';
 import '../styles/hover.css';
 
 declare global {
