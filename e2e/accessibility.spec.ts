@@ -150,3 +150,11 @@ test('with the system’s high-contrast colours, no control is invisible', async
     await control.evaluate((element) => (element.style.opacity = ''));
   }
 });
+
+test('on a small phone whose browser enlarges the page to 200%, no control is off the screen', async ({ page, person }) => {
+  await page.setViewportSize({ width: 180, height: 370 });
+  for await (const control of mainControls(page, person)) {
+    const { x, width } = (await control.boundingBox())!;
+    expect.soft([x >= 0, x + width <= 180], String(control)).toEqual([true, true]);
+  }
+});

@@ -32,6 +32,7 @@ import { installSheet } from '../ui/sheet';
 import { checkForUpdate } from './update-check';
 import '../styles/high-contrast.css';
 import '../styles/hover.css';
+import '../styles/narrow.css';
 
 declare global {
   interface Window {
