@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
+import { animated } from './animated';
 import { expect, test, type Person } from './site';
 import { settle } from './timing';
 import { giveVoice, speak } from './voice';
@@ -88,6 +89,12 @@ test('a long lecture with lost connections keeps every word once, in constant me
   const found = ['conv', 'capture_gate_detected', { zr: expect.any(Number), peak: expect.any(Number) }];
   expect(tracked.filter(([category]) => category === 'conv')).toEqual([found]);
   await expect.poll(openSockets).toBe(0);
+});
+
+test('during a lecture, only layers are animated', async ({ page, person }) => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await openLecture(page, person);
+  expect(await animated(page)).toEqual(['opacity', 'transform']);
 });
 
 test('a lecture without any words closes at once, also on a slow connection', async ({ page, person }) => {

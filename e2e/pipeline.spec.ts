@@ -1,6 +1,7 @@
 import type { Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
+import { animated } from './animated';
 import { moveClock, scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
@@ -108,6 +109,17 @@ test('a recording in progress shows its own captions and the remaining time, the
   await expect(page.locator('.kx-zdt-gen')).toHaveCount(0);
   await expect(summary).toContainText('第二句话');
   await expect(summary).toBeVisible();
+});
+
+test('while minutes are made, only layers are animated', async ({ page, person, site }) => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  site.service.stepMs = 1e9;
+  await person.open();
+  const id = await upload(page, '周会');
+  await page.evaluate(() => window.__kx_app.loadList());
+  await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
+  await expect(page.locator('.gen-coming')).toHaveCount(3);
+  expect(await animated(page)).toEqual(['opacity', 'transform']);
 });
 
 test('a recording in progress and a finished one are never played at the same time', async ({ page, person, site }) => {
