@@ -3,6 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, iconInText, type IconName } from '../core';
 import { languageName } from '../core/ui/languages';
 import { told } from '../core/ui/told';
+import '../core/ui/switch.css';
 import type { PenDevice } from '../shell';
 import {
   askToForget, disconnect, endGuide, giveUpReconnect, openBluetoothSettings, reconnect, refresh, setReconnects, UNNAMED,

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, icon, iconInText } from '../core';
 import { openSheet, type Sheet } from '../core/ui/sheet';
+import '../core/ui/switch.css';
 import { told } from '../core/ui/told';
 import { imports } from './entry';
 import type { ChosenFile, Preflight } from './preflight';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type IconName } from '../core';
+import '../core/ui/switch.css';
 import './rows.css';
 
 interface Row {

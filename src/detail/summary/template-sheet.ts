@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { icon } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
+import '../../core/ui/switch.css';
 import { loadItem, saveItem } from '../../net';
 import { TEMPLATES } from '../content/templates';
 import './template-sheet.css';

@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { icon } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
+import '../../core/ui/switch.css';
 import { readAloud, stopReading } from '../aloud/reading';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { connectedHeadset } from './headset';
