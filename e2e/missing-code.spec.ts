@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { control, record } from './recorder';
 import { expect, test } from './site';
+import { soundsOf } from './sound';
 import { settle } from './timing';
 
 /** Lets the import of this file fail. The returned function waits until the page has dealt with that. */
@@ -24,6 +25,17 @@ test('a recording has live text, even if the code of the captions fails to load 
   await page.clock.runFor(5000);
   await expect(page.locator('#kxStreamText')).toContainText('这是本地服务的示例字幕。');
   await control(page, 'done').tap();
+});
+
+test('a recording made in Firefox is sent without its index, if the code for that never comes', async ({ page, person, site }) => {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'userAgent', { value: 'Firefox/153.0' }));
+  const asked = page.waitForRequest(/assets\/seekable-webm-.*js/);
+  await page.route(/assets\/seekable-webm-.*js/, () => undefined);
+  await person.open();
+  await record(page, 1);
+  await control(page, 'done').tap();
+  await asked;
+  await expect.poll(() => soundsOf(site.service, person.phone)).toHaveLength(1);
 });
 
 /** The offer to open the app again, which only people who wait for something should see. */

@@ -1,8 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { emit, type Recording } from '../core';
 import { openMicrophone } from '../core/media';
+import { firefoxRecording } from '../core/media/firefox-recording.fixture';
 import { KestroAuth } from '../net';
 import { player } from './player';
+
+afterEach(() => void vi.restoreAllMocks());
 
 const openingMicrophone = () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => undefined));
@@ -44,6 +47,14 @@ test('audio that ends before the recording’s stated duration counts with its r
   expect(player.positionIn(record)).toBeCloseTo(0.25);
   player.seek(record, 50);
   expect(player.positionIn(record)).toBeCloseTo(0.25);
+});
+
+test('a recording without an index, as Firefox makes them, is played', async () => {
+  vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
+  const record = { id: 'd', duration_sec: 2 } as Recording;
+  player.useLocalAudio(record.id, URL.createObjectURL(firefoxRecording(2)));
+  await player.play(record);
+  await expect.poll(() => player.positionIn(record)).toBeCloseTo(2, 1);
 });
 
 /** A silent WAV file. */

@@ -238,7 +238,8 @@ class Player {
     const { audio, position, record } = this;
     const isBeyond = position > audio.duration && this.lengthOf(record!) > audio.duration;
     if (this.downloaded || !isBeyond) {
-      audio.currentTime = position;
+      // In a file without an index, such as Firefox's older recordings, any seek ends playback in Chromium.
+      if (audio.currentTime !== position) audio.currentTime = position;
       return;
     }
     this.dropSound();

@@ -41,7 +41,7 @@ async function read(id: string): Promise<LeftBehind | undefined> {
   const { readable, lost } = await readSlices(id);
   return {
     notes,
-    sound: joined(readable, notes),
+    sound: await joined(readable, notes),
     seconds: readable.at(-1)?.seconds ?? 0,
     lostSeconds: lost.reduce((sum, { seconds }) => sum + seconds, 0),
   };

@@ -1,4 +1,5 @@
 import type { DBSchema } from 'idb';
+import { fetchAhead } from '../../core';
 import { within } from '../../net';
 import { databaseOf, DISK_MS } from '../../net/database';
 import { copyOf, putBlob, type StoredBlob } from '../../net/stored-blob';
@@ -103,15 +104,21 @@ export async function readSlices(id: string): Promise<StoredSlices> {
   return { readable, lost };
 }
 
+/** Without its index, which may come late or never, a recording can still be sent. */
+const INDEX_MS = 2000;
+
 /**
  * One file of the slices, in order. The copy replaces a missing first slice; without either the file is empty, for it
  * couldn't be played.
  */
-export function joined(slices: readonly Slice[], { beginning, mimeType }: StoredNotes): Blob {
+export async function joined(slices: readonly Slice[], { beginning, mimeType }: StoredNotes): Promise<Blob> {
   const sounds = slices.map(({ sound }) => sound);
   const hasBegun = slices[0]?.number === 0;
   const canBegin = beginning !== undefined && slices.length > 0;
-  return new Blob(hasBegun ? sounds : canBegin ? [beginning, ...sounds] : [], { type: mimeType });
+  const file = new Blob(hasBegun ? sounds : canBegin ? [beginning, ...sounds] : [], { type: mimeType });
+  if (!navigator.userAgent.includes('Firefox')) return file;
+  const indexed = fetchAhead(() => import('./seekable-webm')).then((code) => code?.seekable(file) ?? file);
+  return within(INDEX_MS, indexed).catch(() => file);
 }
 
 export async function remove(id: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
+import { firefoxRecording } from '../../core/media/firefox-recording.fixture';
 import { mayReload } from '../../net';
 import { StoredSound } from './stored-sound';
 
@@ -64,6 +65,22 @@ test('an unreadable slice costs no other slice', async () => {
   const whole = await sound.whole();
   expect([await whole.sound.text(), whole.missing]).toEqual(['abdef', expect.closeTo(1 / 6)]);
   await sound.drop();
+});
+
+test('a recording made in Firefox has its length, and can be played from anywhere', async () => {
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla/5.0 (X11; Linux x86_64; rv:153.0) Gecko/20100101 Firefox/153.0');
+  const sound = new StoredSound({ id: 'firefox', mimeType: 'audio/webm', clientRef: 'firefox', marks: [], draft: '', language: 'zh' });
+  const recorded = firefoxRecording(100);
+  sound.add(recorded.slice(0, 30_000), 30);
+  sound.add(recorded.slice(30_000), 100);
+  const whole = await sound.whole();
+  await sound.drop();
+  const player = new Audio(URL.createObjectURL(whole.sound));
+  await player.play();
+  expect(player.duration).toBeCloseTo(100, 1);
+  player.currentTime = 80;
+  await expect.poll(() => player.error ?? player.currentTime).toBeGreaterThan(80);
+  player.pause();
 });
 
 test('a reload waits for the deletion of an uploaded recording, which would be uploaded again', async () => {

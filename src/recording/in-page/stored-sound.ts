@@ -134,7 +134,7 @@ export class StoredSound implements RecordersCopy {
     const stored = unsaved.length < this.count ? (await readSlices(this.notes.id)).readable : [];
     // During the read, more slices may have reached the disk.
     const next = Math.max(0, ...stored.map(({ number, until = number + 1 }) => until));
-    const sound = joined([...stored, ...unsaved.filter(({ number }) => number >= next)], this.notes);
+    const sound = await joined([...stored, ...unsaved.filter(({ number }) => number >= next)], this.notes);
     return { sound, missing: this.bytes > 0 ? Math.max(0, 1 - sound.size / this.bytes) : 0 };
   }
 
