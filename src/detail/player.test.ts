@@ -49,6 +49,21 @@ test('audio that ends before the recording’s stated duration counts with its r
   expect(player.positionIn(record)).toBeCloseTo(0.25);
 });
 
+test('playback goes on after an error in Firefox, where `play()` then never settles', async () => {
+  vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
+  const { play } = HTMLMediaElement.prototype;
+  const started = vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(function (this: HTMLMediaElement) {
+    return this.error ? new Promise(() => undefined) : play.call(this);
+  });
+  const record = { id: 'e' } as Recording;
+  player.useLocalAudio(record.id, URL.createObjectURL(silence(10)));
+  await player.play(record);
+  const [element] = started.mock.contexts as HTMLMediaElement[];
+  element!.src = 'data:,unreadable';
+  await new Promise((resolve) => element!.addEventListener('error', resolve, { once: true }));
+  await expect.poll(() => element!.currentTime).toBeGreaterThan(0);
+});
+
 test('a recording without an index, as Firefox makes them, is played', async () => {
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const record = { id: 'd', duration_sec: 2 } as Recording;

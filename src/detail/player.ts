@@ -199,7 +199,8 @@ class Player {
     const { audio } = this;
     this.starting = true;
     try {
-      if (audio.getAttribute('src')) {
+      // After an error, `play()` never settles in Firefox.
+      if (audio.getAttribute('src') && !audio.error) {
         // The address may have expired during the pause.
         await this.playElement().catch(() => this.startAnew(isNewest));
       } else {
