@@ -151,6 +151,18 @@ test('with the system’s high-contrast colours, no control is invisible', async
   }
 });
 
+test('with high-contrast colours, the sentence that is played is legible in Firefox too, which hands on the system’s white text colour', async ({
+  page, person,
+}) => {
+  person.has(meeting(5, { metadata: { audio_path: 'a' } }));
+  await person.open();
+  await page.evaluate(() => window.__kx_app._switchTo('summary', 'r1'));
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await page.locator('.z-spk').nth(1).tap();
+  await page.evaluate(() => (document.body.style.color = 'white'));
+  await expect(page.locator('.z-spk[aria-current]')).not.toHaveCSS('color', 'rgb(255, 255, 255)');
+});
+
 test('on a small phone whose browser enlarges the page to 200%, no control is off the screen', async ({ page, person }) => {
   await page.setViewportSize({ width: 180, height: 370 });
   for await (const control of mainControls(page, person)) {
