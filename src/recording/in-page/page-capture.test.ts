@@ -51,9 +51,10 @@ test.each([
   const clock = performance.now.bind(performance);
   vi.spyOn(performance, 'now').mockImplementation(() => clock() + 8 * 3_600_000);
   const recorded = new Promise<number>((resolve) => {
-    const end = () => {
+    const end = (_?: Blob, storedSec = 0) => {
       track!.dispatchEvent(new Event('ended'));
-      resolve(session.seconds());
+      // The page may be closed now: then the length of the last slice counts.
+      resolve(Math.max(session.seconds(), storedSec));
     };
     if (isLate) add.mockImplementationOnce(end);
     else end();

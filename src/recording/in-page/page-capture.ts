@@ -80,7 +80,7 @@ export class PageCapture implements Capture {
       if (data.size > 0) {
         if (performance.now() - this.heardAt < SILENT_MS) heardSec = session.seconds();
         this.heardAt = performance.now();
-        sound.add(data, session.seconds());
+        sound.add(data, heardSec);
       }
       if (this.isEnding || session.recorder.isPaused || ++slices % SLICES_PER_NOTE === 0) this.note();
     });
