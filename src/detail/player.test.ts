@@ -68,7 +68,11 @@ test('a recording without an index, as Firefox makes them, is played', async () 
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const record = { id: 'd', duration_sec: 2 } as Recording;
   player.useLocalAudio(record.id, URL.createObjectURL(firefoxRecording(2)));
-  await player.play(record);
+  // In a busy page, the sound begins before the page hears of its metadata.
+  const busy = setInterval(() => {
+    for (const end = performance.now() + 60; performance.now() < end;);
+  });
+  await player.play(record).finally(() => clearInterval(busy));
   await expect.poll(() => player.positionIn(record)).toBeCloseTo(2, 1);
 });
 

@@ -46,7 +46,8 @@ class Player {
     audio.preload = 'none';
     audio.addEventListener('loadedmetadata', () => {
       if (this.downloaded && Number.isFinite(audio.duration)) this.ownLength = audio.duration;
-      this.applyPosition();
+      // In a file without an index, such as Firefox's older recordings, any seek ends playback in Chromium.
+      if (this.position > 0) this.applyPosition();
     });
     audio.addEventListener('ended', () => {
       this.ownLength = audio.currentTime;
@@ -239,8 +240,7 @@ class Player {
     const { audio, position, record } = this;
     const isBeyond = position > audio.duration && this.lengthOf(record!) > audio.duration;
     if (this.downloaded || !isBeyond) {
-      // In a file without an index, such as Firefox's older recordings, any seek ends playback in Chromium.
-      if (audio.currentTime !== position) audio.currentTime = position;
+      audio.currentTime = position;
       return;
     }
     this.dropSound();
