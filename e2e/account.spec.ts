@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
 import { renderLegalPage } from '../odalen/legal/render';
 import { scanLater } from './upload-queue';
@@ -558,6 +559,25 @@ test('a page from another origin than the service keeps its session', async ({ p
   await page.evaluate(() => window.__kx_app.loadList());
   expect((await renewed).ok()).toBe(true);
   await expect.poll(() => page.evaluate(() => Number(localStorage.getItem('kestro_access_exp')))).toBeGreaterThan(1);
+  service.close();
+});
+
+test('a page from another origin than the service asks only once whether it may send a change', async ({ page, person, site }) => {
+  const asked: string[] = [];
+  const handle: LocalService['handle'] = (request, response) => {
+    if (request.url!.endsWith('/translate/text')) asked.push(request.method!);
+    response.setHeader('Access-Control-Max-Age', '600');
+    return site.service.handle(request, response);
+  };
+  const service = await serve(Object.create(site.service, { handle: { value: handle } }) as LocalService);
+  await page.addInitScript((origin) => (window.__KESTRO_API_BASE__ = origin), service.origin);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  for (const text of ['你好', '再见']) {
+    await page.locator('#od-tt-in').fill(text);
+    await expect(page.locator('#od-tt-dst')).toHaveText(`[en] ${text}`);
+  }
+  expect(asked).toEqual(['OPTIONS', 'POST', 'POST']);
   service.close();
 });
 

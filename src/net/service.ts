@@ -33,7 +33,10 @@ export async function read<Data extends object>(
   const isOver = () => user.aborted || options.signal?.aborted;
   for (let tries = 0; ; ) {
     try {
-      const data = await replyTo<Data>(() => fetch(address, { ...initOf(options), __kestroOnce: true } as KestroInit));
+      // With the browser's cache, reads and changes would wait for an earlier read of the same address, which may hang on a dead
+      // connection. Changes keep the cache: without it, Chromium sends a preflight request before each one from a native shell.
+      const init: KestroInit = { ...initOf(options), cache: 'no-store', __kestroOnce: true };
+      const data = await replyTo<Data>(() => fetch(address, init));
       return withNulls ? data : withoutNulls(data);
     } catch (error) {
       const { status, cause } = error as ServiceError;
@@ -75,10 +78,8 @@ export async function erase(address: string): Promise<void> {
   });
 }
 
-// The request layer shares reads only if they have no signal. With the browser's cache, reads and changes would wait for an
-// earlier read of the same address, which may hang on a dead connection.
+// The request layer shares reads only if they have no signal.
 const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs }: AskOptions): KestroInit => ({
-  cache: 'no-store',
   ...(signal && { signal }),
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
 });
