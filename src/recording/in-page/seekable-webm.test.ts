@@ -18,5 +18,6 @@ test('the index of a recording leads to the sound of each time, also behind a mi
 });
 
 test('a file of another kind stays as it is', async () => {
-  for (const file of [await recordTone(), new Blob(['<!doctype html>']), new Blob()]) expect(await seekable(file)).toBe(file);
+  const withoutSegment = firefoxRecording(2).slice(SEGMENT);
+  for (const file of [await recordTone(), withoutSegment, new Blob(['<!doctype html>']), new Blob()]) expect(await seekable(file)).toBe(file);
 });

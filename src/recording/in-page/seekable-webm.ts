@@ -20,10 +20,11 @@ const MAX_ENTRIES = 400;
 export async function seekable(file: Blob): Promise<Blob> {
   const read = async (from: number, to?: number) => String.fromCharCode(...new Uint8Array(await file.slice(from, to).arrayBuffer()));
   const [head, end] = [await read(0, WINDOW), await read(-WINDOW)];
+  const segmentAt = head.indexOf(SEGMENT);
   const lengthAt = head.indexOf(NO_LENGTH);
   const soundAt = head.indexOf(CLUSTER);
   const lastAt = end.lastIndexOf(CLUSTER);
-  if (Math.min(lengthAt, soundAt, lastAt) < 0) return file;
+  if (Math.min(segmentAt, lengthAt, soundAt, lastAt) < 0) return file;
 
   const step = Math.max(WINDOW, Math.ceil(file.size / MAX_ENTRIES));
   const found = Array.from({ length: Math.ceil(file.size / step) }, async (_, number) => {
@@ -35,7 +36,7 @@ export async function seekable(file: Blob): Promise<Blob> {
   const clusters = (await Promise.all(found)).flat();
   const indexSize = 20 * clusters.length;
   // The index counts from the segment's first element, and moves all clusters itself.
-  const moved = 8 + indexSize - head.indexOf(SEGMENT) - SEGMENT.length;
+  const moved = 8 + indexSize - segmentAt - SEGMENT.length;
   // An entry has its time, its track (always 2) and the place of its cluster.
   const entries = clusters.flatMap(({ time, at }) => [0xbb92b384, time, 0xb78af781, 0x02f18500, at + moved]);
   const index = new DataView(new ArrayBuffer(8 + indexSize));
