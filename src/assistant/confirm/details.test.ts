@@ -24,6 +24,7 @@ function textsIn(value: unknown): string[] {
 }
 
 const MAIL = { to: '王总', subject: '报价', preview: '您好' };
+const AGENDA = '一、回顾上季度的销售；二、讨论新报价和交付日期；三、确定试点的客户、负责人和预算；四、约定下次会议。';
 
 test.each<Partial<Approval>>([
   {
@@ -54,9 +55,13 @@ test.each<Partial<Approval>>([
 
 test.each<[Partial<Approval>, lines: string]>([
   [
-    { args: { cc: ['王总'], recipient: '王总', bcc: '您好', title: '报价', filename: '报价', content: '您好' }, preview: { details: MAIL } },
-    '抄送：王总密送：您好附件：报价',
+    {
+      args: { cc: ['王总'], recipient: '王总', bcc: '您好', title: '报价', guest: '您好', filename: '报价', content: '您好' },
+      preview: { details: MAIL },
+    },
+    '抄送：王总密送：您好guest：您好附件：报价',
   ],
+  [{ args: { cc: AGENDA, agenda: AGENDA, attachments: AGENDA }, preview: { details: { preview: AGENDA } } }, `抄送：${AGENDA}附件：${AGENDA}`],
   [{ args: { to: '王总', email: 'wang@a.cn', cc: 'wang@a.cn' }, preview: { details: { ...MAIL, to: 'wang@a.cn' } } }, '收件人：王总抄送：wang@a.cn'],
   [{ tool_name: 'create_project', args: { path: '官网', name: '官网', reviewer: '小林', owner: '小林' } }, 'path：官网reviewer：小林'],
 ])('a copy or an attachment is listed even if its words stand elsewhere on the card, and nothing is listed twice: %o', async (draft, lines) => {

@@ -12,6 +12,9 @@ const PARTS: { [argument: string]: keyof Draft } = {
   preview: 'body', body: 'body', content: 'body', text: 'body', message: 'body', owner: 'owner',
 };
 
+/** Models may repeat the drafted text under any name, such as `agenda`. Under an unknown one, a shorter text may be a recipient. */
+const SURELY_TEXT = 40;
+
 const plain = (text: unknown) => legible(text).replace(/\s+/g, ' ').trim();
 
 /**
@@ -21,7 +24,8 @@ const plain = (text: unknown) => legible(text).replace(/\s+/g, ' ').trim();
 export function furtherDetails({ args = {} }: Approval, shown: Partial<Draft>): [name: string, text: string][] {
   return Object.entries(args).flatMap(([name, value]) => {
     const text = legible(value).trim();
-    return !text || plain(text) === plain(shown[PARTS[name]!]) ? [] : [[NAMES[name] ?? name, text]];
+    const part = PARTS[name] ?? (NAMES[name] || text.length < SURELY_TEXT ? undefined : 'body');
+    return !text || plain(text) === plain(shown[part!]) ? [] : [[NAMES[name] ?? name, text]];
   });
 }
 
