@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { $ } from '../core';
+import { $, $$ } from '../core';
 import { holdReload, KestroAuth, mayReload, ServiceError } from '../net';
 import { clearTokens, saveTokens } from '../net/session/tokens';
 import { deleteAccount, showSignIn } from './account-end';
@@ -17,12 +17,13 @@ test('the reason why an account wasn’t deleted can be read before an ended ses
   vi.useRealTimers();
 });
 
-test('a user who has signed in again in another window isn’t asked to sign in', () => {
+test('a user who has signed in again in another window isn’t asked to sign in; after several ends of the session, one form asks', () => {
   holdReload('upload');
   saveTokens({ access: 'token' });
   showSignIn();
   expect($('#kx-entry-gate')).toBeNull();
   clearTokens();
   showSignIn();
-  expect($('#kx-entry-gate')).not.toBeNull();
+  showSignIn();
+  expect($$('#kx-entry-gate')).toHaveLength(1);
 });

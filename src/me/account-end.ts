@@ -1,5 +1,5 @@
 import { coverApp } from '../account';
-import { $$, App, closeTopOverlay, kxConfirmDialog, toast } from '../core';
+import { $, $$, App, closeTopOverlay, kxConfirmDialog, toast } from '../core';
 import { confirmed } from '../core/ui/confirmed';
 import { holdReload, KestroAuth, loadTokens, mayReload, ServiceError, within } from '../net';
 
@@ -11,6 +11,8 @@ export function showSignIn(): void {
   // The user may have signed in again in another window.
   if (loadTokens().access) return;
   if (mayReload()) return location.reload();
+  // The session may end again while the form is open: what is typed there stays.
+  if ($('[data-kx-overlay="gate"]')) return;
   // Closes all overlays. A fixed number of tries, because an overlay of another script may refuse to close.
   $$('[data-kx-overlay]').forEach(closeTopOverlay);
   coverApp();
