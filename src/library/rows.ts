@@ -46,7 +46,7 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   const { when, length, people } = factsOf(record);
   return html`<div class="kx-rl-row ${needs ? 'fail' : ''}" data-id=${record.id}>
     <div class="kx-rl-face">
-      <span class="kx-rl-ic ${needs ? 'fail' : source}"></span>
+      <span class="kx-rl-ic ${needs ? 'fail' : `from-${source}`}"></span>
       <button type="button" class="kx-rl-bd">
         <span class="kx-rl-t ${note ? 'kx-rl-note' : ''}">
           ${record.metadata?.pinned ? html`<span class="kx-rl-pin" role="img" aria-label="已置顶">${icon('pin')}</span>` : nothing}
