@@ -1,6 +1,19 @@
 import { expect, test } from './site';
 
-test('the app starts inside the shell', async ({ page, person }) => {
-  await person.openInShell();
+test('the app and the legal texts open inside a shell whose server sends the root page for each address without a file extension', async ({
+  page, person,
+}) => {
+  // Other servers send it for missing files.
+  const sendsRootPage = ({ pathname }: URL) => !pathname.includes('.') || pathname === '/gone/index.html';
+  await page.route(sendsRootPage, (route) =>
+    route.request().isNavigationRequest() ? route.fulfill({ path: 'dist/index.html' }) : route.continue());
+  await person.putInShell();
+  await person.open('/');
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.waitForFunction(() => '__odOpenLegal' in window);
+  await page.evaluate(() => window.__odOpenLegal('terms'));
+  await page.frameLocator('.od-legal iframe').getByRole('link', { name: /隐私政策/ }).first().tap();
+  await expect(page.getByRole('heading', { name: '隐私政策' })).toBeVisible();
+  await page.goto('/gone');
   await expect(page.getByText('还没有录音')).toBeVisible();
 });

@@ -44,8 +44,8 @@ function show({ element, close }: Overlay, kind: LegalKind): void {
   const shown = ({ currentTarget }: Event) => {
     const address = addressOf(currentTarget as HTMLIFrameElement);
     if (!address) return paint(unreachable);
-    // A link in the page may have led to another document.
-    const document = Object.values(LEGAL_DOCUMENTS).find(([page]) => address.endsWith(`/${page}`));
+    // A link in the page may have led to another document. Some servers add a slash or a file name to its address.
+    const document = Object.values(LEGAL_DOCUMENTS).find(([page]) => address.includes(`/${page}`));
     if (document) $('h2', element)!.textContent = document[1];
   };
   const paint = (content: TemplateResult) => {
