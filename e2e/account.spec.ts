@@ -66,6 +66,17 @@ test('before the user has agreed, the page sends nothing and stores no device id
   expect(await page.evaluate(() => [localStorage.getItem('kestro_dfp'), document.cookie])).toEqual([null, '']);
 });
 
+test('a user who doesn’t agree is told what that means where the shell can’t end the app, as on iPhones', async ({ page, person }) => {
+  await person.putInShell();
+  await page.addInitScript(() => (window.Capacitor!.Plugins!.App!.exitApp = () => Promise.reject(new Error('not implemented'))));
+  await page.goto('/odalen/app/?embed=android');
+  await page.getByRole('button', { name: '暂不使用' }).tap();
+  await expect(page.getByRole('heading', { name: '未同意协议' })).toBeVisible();
+  await page.getByRole('button', { name: '重新选择' }).tap();
+  await agree(page);
+  await expect(page.locator('#od-consent')).toHaveCount(0);
+});
+
 test('console and telemetry contain neither the phone number nor a token', async ({ page, person, site }) => {
   const told: string[] = [];
   page.on('console', (line) => told.push(line.text()));

@@ -20,11 +20,13 @@ export function showConsentGate(step: ConsentStep): void {
     acceptLegal();
     if (step === 'first-run') window.__kxRunOneKey?.();
   };
+  const explain = () => render(refusal(ask), element);
   const leave = () => {
-    if (plugin('App').has('exitApp')) return plugin('App').tell('exitApp');
+    // On iPhones it exists too, but always refuses.
+    if (plugin('App').has('exitApp')) return void plugin('App').ask('exitApp').catch(explain);
     // Browsers close only windows that a script has opened. Otherwise the refusal is explained.
     window.close();
-    render(refusal(ask), element);
+    explain();
   };
   const ask = () => render(question(title, step === 'upgrade' ? updated() : welcome(), agree, leave), element);
   ask();
