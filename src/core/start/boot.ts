@@ -63,9 +63,10 @@ function restoredReload(): string {
   }
 }
 
-/** Puts the shell's status bar above the page, not over it. */
+/** Puts the shell's status bar above the page, not over it. Android 16 ignores that: there, the page paints its ground. */
 function fixStatusBar(): void {
   const bar = plugin('StatusBar');
+  document.documentElement.classList.toggle('has-status-bar', bar.has('setStyle'));
   bar.tell('setOverlaysWebView', { overlay: false });
   bar.tell('setBackgroundColor', { color: '#1a1a2e' });
   bar.tell('setStyle', { style: 'DARK' });
