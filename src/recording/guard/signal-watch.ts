@@ -1,3 +1,4 @@
+import { inForm } from '../../net';
 import { injected } from '../../shell';
 import { LOW_RMS, micQualityState, type MicrophoneState } from './rules';
 
@@ -11,12 +12,12 @@ export class SignalWatch {
 
   poll(): MicrophoneState {
     this.polls++;
-    const level = injected.now('getCurrentLevel');
-    if ((level?.peak ?? 0) >= CLIPPING_PEAK) this.clipped++;
-    if (level?.rms !== undefined && level.rms < LOW_RMS) this.lowSince ??= Date.now();
+    const { peak = 0, rms } = inForm(injected.now('getCurrentLevel') ?? {}, { numbers: ['peak', 'rms'] });
+    if (peak >= CLIPPING_PEAK) this.clipped++;
+    if (rms !== undefined && rms < LOW_RMS) this.lowSince ??= Date.now();
     else this.lowSince = null;
     const lowSec = this.lowSince === null ? 0 : (Date.now() - this.lowSince) / 1000;
-    return micQualityState({ clipRatio: this.clipped / this.polls, rms: level?.rms, lowSec });
+    return micQualityState({ clipRatio: this.clipped / this.polls, rms, lowSec });
   }
 
   /** For a pause: its silence says nothing about the microphone. */
