@@ -573,22 +573,35 @@ test('a page from another origin than the service keeps its session', async ({ p
   service.close();
 });
 
-test('a page from another origin than the service asks only once whether it may send a change', async ({ page, person, site }) => {
-  const asked: string[] = [];
+test('a page from another origin than the service asks once for permission to use an address, and waits for no read that hangs', async ({
+  page, person, site,
+}) => {
+  const asked: { [path: string]: string[] } = {};
   const handle: LocalService['handle'] = (request, response) => {
-    if (request.url!.endsWith('/translate/text')) asked.push(request.method!);
+    (asked[request.url!.replace('/api/v1/kestrix/', '')] ??= []).push(request.method!);
     response.setHeader('Access-Control-Max-Age', '600');
     return site.service.handle(request, response);
   };
   const service = await serve(Object.create(site.service, { handle: { value: handle } }) as LocalService);
   await page.addInitScript((origin) => (window.__KESTRO_API_BASE__ = origin), service.origin);
   await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
   for (const text of ['你好', '再见']) {
     await page.locator('#od-tt-in').fill(text);
     await expect(page.locator('#od-tt-dst')).toHaveText(`[en] ${text}`);
+    await page.evaluate(() => window.__kx_app.loadList());
   }
-  expect(asked).toEqual(['OPTIONS', 'POST', 'POST']);
+  expect(asked['translate/text']).toEqual(['OPTIONS', 'POST', 'POST']);
+  expect(asked.records).toEqual(['OPTIONS', 'GET', 'GET', 'GET']);
+  const hangs = site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 60_000, times: 1 }).hit;
+  await page.evaluate(() => window.__kxNavigateTo('me'));
+  await page.locator('.od-me-x [data-odme="edit"]').tap();
+  await hangs;
+  await page.getByLabel('昵称').fill('林知远');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.locator('.me-profile strong')).toHaveText('林知远');
+  expect(asked['auth/me']!.filter((method) => method !== 'OPTIONS')).toEqual(['GET', 'GET', 'PATCH']);
   service.close();
 });
 

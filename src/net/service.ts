@@ -1,4 +1,5 @@
 import { withoutNulls } from '../shell/without-nulls';
+import { absoluteApi } from './api-base';
 import { dataOf } from './envelope';
 import { rateCooldownMs } from './request';
 import { ServiceError } from './service-error';
@@ -33,10 +34,7 @@ export async function read<Data extends object>(
   const isOver = () => user.aborted || options.signal?.aborted;
   for (let tries = 0; ; ) {
     try {
-      // With the browser's cache, reads and changes would wait for an earlier read of the same address, which may hang on a dead
-      // connection. Changes keep the cache: without it, Chromium sends a preflight request before each one from a native shell.
-      const init: KestroInit = { ...initOf(options), cache: 'no-store', __kestroOnce: true };
-      const data = await replyTo<Data>(() => fetch(address, init));
+      const data = await replyTo<Data>(address, { ...initOf(options), __kestroOnce: true });
       return withNulls ? data : withoutNulls(data);
     } catch (error) {
       const { status, cause } = error as ServiceError;
@@ -67,8 +65,8 @@ export function send<Data extends object>(
   { key = newKey(), ...options }: SendOptions = {},
 ): Promise<Data> {
   const headers = { 'Content-Type': 'application/json', 'Idempotency-Key': key };
-  const ask = () => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) });
-  return replyTo<Data>(ask, true).then(withoutNulls).finally(beginWork());
+  const init = { ...initOf(options), method, headers, body: JSON.stringify(body) };
+  return replyTo<Data>(address, init, true).then(withoutNulls).finally(beginWork());
 }
 
 /** Deletes something. What is gone already, by another device or by an earlier try, counts as deleted. */
@@ -84,8 +82,18 @@ const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
 });
 
-async function replyTo<Data extends object>(ask: () => Promise<Response>, isChange?: boolean): Promise<Data> {
-  const response = ask().then(async (response) => [response.status, await response.text()] as const);
+/** Addresses that are being requested through the browser's cache. Others would wait there for the first one, which may hang. */
+const inCache = new Set<string>();
+
+async function replyTo<Data extends object>(address: string, init: KestroInit, isChange?: boolean): Promise<Data> {
+  // The cache may return old data, and lets tabs wait for each other. Only pages from another origin, such as a native shell's,
+  // use it: without it, Chromium sends a preflight request before each of theirs.
+  const usesCache = absoluteApi(address).origin !== location.origin && !inCache.has(address);
+  if (usesCache) inCache.add(address);
+  else init.cache = 'no-store';
+  const response = fetch(address, init)
+    .then(async (response) => [response.status, await response.text()] as const)
+    .finally(() => usesCache && inCache.delete(address));
   const [status, body] = await whileUserStays(response).catch((error: unknown) => {
     throw new ServiceError(String(error), 0, undefined, { cause: error });
   });

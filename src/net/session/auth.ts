@@ -103,6 +103,8 @@ export async function sendAccount<Reply extends AccountReply>(
 ): Promise<Reply> {
   const response = await boundedOriginalFetch(withApiBase(API_PREFIX + path), {
     method,
+    // In the browser's cache, a changed profile would wait for a read of it that hangs.
+    cache: 'no-store',
     headers: { 'Content-Type': 'application/json', ...(authorization === undefined ? {} : { Authorization: authorization }) },
     body: JSON.stringify(body),
   });
