@@ -1,4 +1,4 @@
-import type { Page, Request } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import type { Recording } from '../src/core/records/recording';
 import { workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
@@ -251,13 +251,14 @@ test('leaving a recording cancels the download of its whole audio file', async (
   await tab(page, '转写');
   await page.getByRole('button', { name: '播放', exact: true }).tap();
   await expect.poll(() => position(page)).toBeGreaterThan(0);
-  site.service.faults.add({ path: 'agent/audio/a', delayMs: 60_000 });
-  const isDownload = (request: Request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a');
-  const reading = page.waitForRequest(isDownload);
-  await page.getByRole('slider', { name: '播放进度' }).fill('900');
-  await reading;
   let isCancelled = false;
-  page.on('requestfailed', (request) => (isCancelled ||= isDownload(request)));
+  const body = new ReadableStream({ start: (file) => file.enqueue(silence(1)), cancel: () => void (isCancelled = true) });
+  site.service.faults.add({ path: 'agent/audio/a', status: 200, body, times: 1 });
+  const begun = page.waitForResponse((response) => response.request().resourceType() === 'fetch' && response.url().includes('agent/audio/a'));
+  await page.getByRole('slider', { name: '播放进度' }).fill('900');
+  await begun;
+  await settle(page);
+  expect(isCancelled).toBe(false);
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await expect.poll(() => isCancelled).toBe(true);
 });

@@ -9,7 +9,7 @@ export interface Fault {
   until?: Promise<unknown>;
   /** Replaces the real reply by one with this status. */
   status?: number;
-  body?: string;
+  body?: string | ReadableStream;
   /** Cuts the connection before the call is carried out, or after it, so that only the reply is lost. */
   drop?: 'request' | 'reply';
   /** The number of calls to hit; by default all, until the fault is cleared. */

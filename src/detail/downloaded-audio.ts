@@ -24,7 +24,9 @@ export class DownloadedAudio {
     const { signal } = this.scope;
     const response = await fetchFile(address, { signal });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    const file = await response.arrayBuffer();
+    // A request follows its signal only until the response's head, and the body may have hundreds of MB.
+    const body = response.body?.pipeThrough(new TransformStream(), { signal });
+    const file = await new Response(body).arrayBuffer();
     signal.throwIfAborted();
     const type = response.headers.get('Content-Type') ?? '';
     const url = URL.createObjectURL(new Blob(indexedMp4(file) ?? [file], { type }));
