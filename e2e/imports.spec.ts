@@ -2,7 +2,8 @@ import type { Page, Request } from '@playwright/test';
 import { truncate, writeFile } from 'node:fs/promises';
 import { silence } from '../local/service/silence';
 import { refusal } from './refusal';
-import { expect, test } from './site';
+import { expect, test, type Site } from './site';
+import { settle } from './timing';
 
 const file = (name: string, buffer = silence(3)) => ({ name, mimeType: 'audio/wav', buffer });
 
@@ -13,6 +14,8 @@ async function choose(page: Page, files: string[] | ReturnType<typeof file>[]): 
 }
 
 const isUpload = (request: Request) => request.method() === 'POST' && request.url().endsWith('/records');
+const uploadsSince = ({ service }: Site, call: number) =>
+  service.log.slice(call).filter(({ method, path }) => method === 'POST' && path === 'records').length;
 const sheet = (page: Page) => page.getByRole('dialog', { name: '导入录音' });
 const states = (page: Page) => page.evaluate(() => window.__kxImport.tasks().map(({ name, userState }) => `${name} ${userState}`));
 
@@ -68,11 +71,13 @@ for (const [moment, drop] of [
     const next = await page.context().newPage();
     await page.close();
     site.service.stepMs = 300;
+    const before = site.service.log.length;
     await next.goto('/odalen/app/');
 
     await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status }) => enrichment_status)).toEqual(['done']);
     await expect.poll(async () => (await states(next)).every((state) => state.endsWith('done'))).toBe(true);
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+    expect(uploadsSince(site, before)).toBe(drop === 'request' ? 1 : 0);
   });
 }
 
@@ -139,7 +144,8 @@ test('imports continue after a broken connection; uploaded files are listed befo
   await expect(page.getByRole('button', { name: '重试' })).toBeVisible();
 });
 
-test('an import whose upload reply was lost is found in the list of recordings', async ({ page, person, site }) => {
+test('an import whose upload reply was lost is found in the list of recordings, and not uploaded again', async ({ page, person, site }) => {
+  await page.clock.install();
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
   await choose(page, [file('会议.wav')]);
@@ -147,8 +153,20 @@ test('an import whose upload reply was lost is found in the list of recordings',
   await expect.poll(() => states(page)).toEqual(['会议.wav waiting_network']);
   await page.evaluate(() => window.__kx_app.loadList());
   await expect.poll(() => states(page)).toEqual(['会议.wav done']);
+  // The page reads the list by itself after its pause.
+  await choose(page, [file('访谈.wav')]);
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect.poll(() => states(page)).toEqual(['会议.wav done', '访谈.wav waiting_network']);
   site.service.faults.clear();
-  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  const before = site.service.log.length;
+  await expect(async () => {
+    // Short steps: the page waits for the list for ten seconds.
+    await page.clock.runFor('00:05');
+    await settle(page);
+    expect(await states(page)).toEqual(['会议.wav done', '访谈.wav done']);
+  }).toPass();
+  expect(uploadsSince(site, before)).toBe(0);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
 
 test('a failed import shows its reason and can be retried', async ({ page, person, site }) => {

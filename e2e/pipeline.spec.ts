@@ -282,13 +282,13 @@ for (const [situation, fault] of Object.entries({
     await storeOffline(page, 1);
     site.service.faults.add({ path: 'records', method: 'POST', times: 1, ...fault });
     // After a lost reply, the browser may repeat the request by itself: then the first scan succeeds.
-    if ((await scanLater(page))?.failed) expect(await scanLater(page)).toMatchObject({ claimed: 1, succeeded: 1 });
-    expect(await waiting(page)).toBe(0);
+    if ((await scanLater(page))?.failed) await scanLater(page);
+    await expect.poll(() => waiting(page)).toBe(0);
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 }
 
-test('a recording whose upload reply was lost leaves the queue once it is in the list of recordings', async ({ page, person, site }) => {
+test('a recording whose upload reply was lost is found in the list of recordings, and not uploaded again', async ({ page, person, site }) => {
   // The page follows the recording until its minutes are there.
   site.service.stepMs = 1e9;
   await person.open();
@@ -297,8 +297,10 @@ test('a recording whose upload reply was lost leaves the queue once it is in the
   expect(await scanLater(page)).toMatchObject({ failed: 1 });
   site.service.faults.clear();
   expect(await waiting(page)).toBe(1);
-  await page.evaluate(() => window.__kx_app.loadList());
+  const before = site.service.log.length;
+  expect(await scanLater(page)).toMatchObject({ claimed: 0 });
   await expect.poll(() => waiting(page)).toBe(0);
+  expect(site.service.log.slice(before).filter(({ method, path }) => method === 'POST' && path === 'records')).toEqual([]);
   const [record] = site.service.shownRecords(person.phone);
   expect(await page.evaluate((id) => window.__kxPending.has(id), record!.id)).toBe(true);
 });

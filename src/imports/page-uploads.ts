@@ -1,4 +1,5 @@
 import { telemetry, type Recording } from '../core';
+import { listedUnder, lookForArrived } from '../core/records/listed-under';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/telemetry/track';
 import { holdReload, loadTokens, newKey, whenUserLeaves, type ApiEnvelope, type ServiceError } from '../net';
@@ -7,7 +8,7 @@ import {
   type Verdict,
 } from '../pipeline';
 import { followWork } from './follow-work';
-import { fileOf, forgetFile, releaseFile } from './held-files';
+import { fileOf, forgetFile, isChosenHere, releaseFile } from './held-files';
 import { sendFile } from './send-file';
 import { newNativeTask, retryInShell } from './shell-importer';
 import { ERRORS, type ImportTask } from './task';
@@ -65,6 +66,8 @@ const inState = (state: ImportTask['state']) => importTasks().filter((task) => !
 const nextTask = () => (loadTokens().access ? inState('queued')[0] : undefined);
 
 async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
+  // Each try sets the time of the next one. An ended page may have tried, too.
+  const isFirstTry = task.nextRetryAt === undefined && isChosenHere(task);
   changeTask(task, { state: 'uploading', pct: 0, err: '', nextRetryAt: 0 });
   const file = await fileOf(task);
   if (!file) return fileGone(task);
@@ -72,6 +75,9 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   try {
     // Cheaper than a failing upload, which may have 500 MB.
     if (!(await isServiceReachable())) throw new Error('unreachable');
+    if (!isFirstTry) await lookForArrived();
+    const arrived = listedUnder(task.clientRef);
+    if (arrived) return await accepted(task, arrived);
     const progress = (sent: number) =>
       changeTask(task, sent < 1 ? { pct: Math.min(99, Math.round(sent * 100)) } : { pct: 100, state: 'transcribing' });
     const reply = await sendFile(task, file, progress, signal);
@@ -87,7 +93,7 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
     // The user has signed out, or has removed the task.
     if (signal.aborted || !isOwn(task.owner)) return requeue(task);
     if (!(await isReadable(file))) return fileGone(task);
-    // The service may have received the file: then the next upload under the same key returns its record.
+    // The service may have received the file: then the next try finds its record in the list.
     await waitForNetwork(task, error as Error);
   }
 }

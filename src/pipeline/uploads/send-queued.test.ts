@@ -68,6 +68,31 @@ test('a changed clock ends the pause after a refusal', async () => {
   expect(sent).toEqual(['one', 'two', 'three']);
 });
 
+test('recordings that the new list has aren’t uploaded again, unless the shell can’t delete them', async () => {
+  const { loadList } = App;
+  const shell = window.KestroNative!;
+  App.loadList = async () => void (App.records = ['one', 'two'].map((key) => ({ id: `record of ${key}`, metadata: { client_ref: key } })));
+  window.KestroNative = { ...shell, discardRecording: async () => undefined, listRecoverable: async () => ({ items: [{ id: 'two' }] }) };
+  answer = accepts;
+  await scan('boot');
+  expect(sent).toEqual(['two', 'three']);
+  Object.assign(App, { loadList, records: [] });
+  window.KestroNative = shell;
+});
+
+test('a list that never comes holds up the uploads for ten seconds', async () => {
+  const loading = vi.spyOn(App, 'loadList').mockReturnValue(new Promise(() => undefined));
+  answer = accepts;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const scanning = scan('boot');
+  await vi.waitFor(() => expect(loading).toHaveBeenCalledOnce());
+  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(await scanning).toMatchObject({ succeeded: 3 });
+  loading.mockRestore();
+});
+
 test('a missing answer of the shell holds up the other uploads for two minutes, and can be retried', async () => {
   const { uploadRecording } = window.KestroNative!;
   const hang = vi.fn(() => new Promise<never>(() => undefined));

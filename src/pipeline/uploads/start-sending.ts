@@ -1,14 +1,13 @@
 import { App, firstAnswers, on, publish } from '../../core';
 import { deletedUser, textsOf } from '../../net';
-import { listedUnder } from '../../core/records/listed-under';
 import { deleteArrived } from './delete-queued';
 import { delivered } from './deliver';
-import { closeNote, discardNative, discardNativeOf, listAll, nativeNote, noteNative, openNotes } from './native-recordings';
+import { closeNote, discardNativeOf, listAll, nativeNote, noteNative, openNotes } from './native-recordings';
 import { recordingOwner } from '../owner';
 import { allUploads, type ToSend } from './upload-store';
 import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
 import { keyOf } from './running-uploads';
-import { lastScanStats, scanAutomatically } from './send-queued';
+import { arrivedAs, lastScanStats, scanAutomatically } from './send-queued';
 
 declare global {
   interface Window {
@@ -25,9 +24,8 @@ async function removeListed(): Promise<void> {
 
 async function removeListedOf(waiting: ToSend[]): Promise<void> {
   for (const item of waiting) {
-    const record = listedUnder(item.payload.client_ref);
-    // If the shell can't delete its copy, the wait goes on: the shell would list the recording again at the next start.
-    if (record && (item.type === 'web' || (await discardNative(item.payload.id)))) await delivered(item, record);
+    const record = await arrivedAs(item);
+    if (record) await delivered(item, record);
   }
 }
 
