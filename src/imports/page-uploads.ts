@@ -144,6 +144,7 @@ export async function sendDue(): Promise<void> {
   // Without a sign-in, the service refuses every upload.
   const due = () => (loadTokens().access ? importTasks().filter(isDueAgain) : []);
   if (due().length === 0 || !(await isServiceReachable())) return;
+  if (due().some(({ native }) => native)) await lookForArrived();
   // Meanwhile, the session may have ended, or the user may have retried some of them.
   for (const task of due()) {
     if (task.native) void retryInShell(task);

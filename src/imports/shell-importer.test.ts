@@ -6,7 +6,7 @@ import { userLeaves } from '../net/user-change';
 import { recordingOwner, UNKNOWN } from '../pipeline';
 import { noteNativeImports, noteOrder } from './native-notes';
 import { sendDue } from './page-uploads';
-import { claimInShell, newNativeTask, sync } from './shell-importer';
+import { claimInShell, newNativeTask, retryInShell, sync } from './shell-importer';
 import { addTask, importTasks, ownerlessTasks, removeTask } from './task-list';
 
 afterEach(() => vi.restoreAllMocks());
@@ -112,17 +112,27 @@ test('nothing is uploaded when the session turns out to have ended', async () =>
   expect(importTasks().find(({ nativeId }) => nativeId === item.id)).toMatchObject({ state: 'upload_failed' });
 });
 
-test('an upload whose answer was lost is found in the list of recordings, not repeated', async () => {
-  const item = itemOf({ id: 'heard', state: 'failed', errorMessage: 'timeout' });
-  const retryImportTask = vi.fn(async () => undefined);
-  const listImportTasks = async () => ({ items: [item] });
+test('an upload whose answer was lost is found in the list of recordings, not repeated; a failed transcription is', async () => {
+  const items = ['heard', 'heard late'].map((id) => itemOf({ id, state: 'failed', errorMessage: 'timeout' }));
+  const untold = itemOf({ id: 'untold', state: 'failed', errorCategory: 'transcribe_failed', recordId: 'of untold' });
+  const retryImportTask = vi.fn(async (_id: string) => undefined);
+  const listImportTasks = async () => ({ items: [...items, untold] });
   window.KestroNative = { listImportTasks, retryImportTask, cancelImportTask: async () => undefined };
-  App.records = [{ id: 'made', summary: '纪要', metadata: { client_ref: 'heard' } }];
+  const list = (...ids: string[]) => {
+    App.records = ids.map((id) => ({ id: `of ${id}`, summary: '纪要', metadata: { client_ref: id } }));
+  };
+  list('heard', 'untold');
   await syncOnce();
+  vi.spyOn(App, 'loadList').mockImplementation(async () => list('heard', 'heard late', 'untold'));
   pass(60_000);
   await sendDue();
-  expect(importTasks().find(({ nativeId }) => nativeId === 'heard')).toMatchObject({ recId: 'made', state: 'done' });
-  expect(retryImportTask).not.toHaveBeenCalled();
+  const taskOf = (id: string) => importTasks().find(({ nativeId }) => nativeId === id)!;
+  for (const { id } of items) expect(taskOf(id)).toMatchObject({ recId: `of ${id}`, state: 'done' });
+  await retryInShell(taskOf('untold'));
+  // Imports of earlier tests are due, too.
+  const retried = retryImportTask.mock.calls.map(([id]) => id);
+  expect(retried).toContain('untold');
+  expect(retried).not.toContain('heard late');
 });
 
 test('an import that the user claims while the line is being checked is listed once', async () => {

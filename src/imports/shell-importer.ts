@@ -89,6 +89,9 @@ function startConfirmed(): void {
 /** Uploads the file again with a new token, for the last one may have expired during a long upload. */
 export async function retryInShell(task: ImportTask): Promise<void> {
   const { nativeId, owner, generateSummary, retries } = task;
+  // With a known record, a later step has failed.
+  const arrived = task.recId === null && listedUnder(task.clientRef);
+  if (arrived) return followWork(task, arrived);
   changeTask(task, { state: 'queued', pct: 0, err: '', nextRetryAt: 0 });
   if (staged.has(nativeId)) return startInShell([task], generateSummary);
   // Without the time of the next upload: a failure of this one then counts even if the app is killed before it.
@@ -153,7 +156,8 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
     const task = known.get(item.id) ?? byRecord.get(item.recordId);
     created = applyItem(item, task, notes[item.id], counts) || created;
   }
-  if (created) rereadList();
+  // After a failure, too: if only the reply was lost, the list has the recording by the time the user taps on "retry".
+  if (created || counts) rereadList();
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();
