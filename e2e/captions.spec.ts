@@ -140,7 +140,7 @@ test('captions that the service refuses show a notice and return later, while th
   await page.getByRole('button', { name: '开始录音' }).first().tap();
   const words = page.locator('#kxStreamText');
   await expect(words).toContainText('实时字幕暂不可用，录音结束后会完整转写');
-  await expect(words).toContainText('这是本地服务的示例字幕。', { timeout: 15_000 });
+  await expect(words).toContainText('这是本地服务的示例转写', { timeout: 15_000 });
   site.service.faults.add({ path: 'records/asr-stream' });
   const again = page.waitForEvent('websocket');
   dropSockets();

@@ -23,7 +23,7 @@ test('a recording has live text, even if the code of the captions fails to load 
   await lost();
   // The time until the next try.
   await page.clock.runFor(5000);
-  await expect(page.locator('#kxStreamText')).toContainText('这是本地服务的示例字幕。');
+  await expect(page.locator('#kxStreamText')).toContainText('这是本地服务的示例转写');
   await control(page, 'done').tap();
 });
 

@@ -32,7 +32,7 @@ test('an uploaded recording has its marks, its transcript, and its length withou
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   const [arrived] = site.service.shownRecords(person.phone);
   expect(arrived!.metadata!.marks).toHaveLength(1);
-  expect(site.service.store.account(person.phone).records[0]!.final.transcript).toContain('示例字幕');
+  expect(site.service.store.account(person.phone).records[0]!.final.transcript).toContain('示例转写');
   expect(arrived!.duration_sec).toBeGreaterThan(2);
   expect(arrived!.duration_sec).toBeLessThan((pausedAt - started) / 1000);
 });
@@ -320,7 +320,7 @@ test('a page killed while recording loses at most two seconds; another open page
   expect(others).toEqual([]);
   console.info(`killed after ${recorded.toFixed(1)} s, saved ${saved!.seconds.toFixed(1)} s`);
   expect(saved!.seconds).toBeGreaterThan(recorded - 2);
-  expect(saved!.words).toContain('示例字幕');
+  expect(saved!.words).toContain('示例转写');
   expect(JSON.parse(saved!.metadata).marks).toHaveLength(2);
 });
 

@@ -1,4 +1,6 @@
-const SENTENCES = ['这是本地服务的示例字幕。', '声音已经收到，这里没有真正的识别。', '停止录音后，这些文字会作为草稿上传。'];
+import { SAMPLE } from './sample';
+
+const SENTENCES = SAMPLE.split('\n');
 const LETTERS_PER_PIECE = 5;
 
 export type Say<Text = string> = (text: Text, final: boolean) => void;
@@ -9,7 +11,7 @@ export interface Recogniser {
   end(): void;
 }
 
-/** Imitates a speech recogniser: the more audio arrives, the longer a prepared sentence grows. */
+/** Imitates a speech recogniser: the more audio arrives, the longer a sentence of the sample grows. */
 export function listen(sampleRate: number, finalMs: number, say: Say): Recogniser {
   /** Half a second of audio adds a piece of text. */
   const bytesPerPiece = sampleRate;

@@ -2,7 +2,7 @@ import type { MindNode, Recording, TranscriptSegment } from '../../src/core/reco
 import { newId } from './store';
 
 // A stand-in for the transcript: the draft that was uploaded with the recording, or this sample, which says so.
-const SAMPLE = `这是本地服务的示例转写，不是你的录音内容。
+export const SAMPLE = `这是本地服务的示例转写，不是你的录音内容。
 我们先看一下新版本的进度，首页已经完成，剩下的是离线上传。
 离线上传这周三之前要完成，由小林负责。
 测试发现弱网下会重复提交，需要先修好再发布。
@@ -36,10 +36,12 @@ export function heardIn(record: Recording, draft?: string): Recording {
 export function withMinutes(record: Recording): Recording {
   const { transcript = '', segments = [], metadata } = record;
   const spoken = segments.length ? segments : sentencesOf(transcript).map((text): TranscriptSegment => ({ text }));
-  const matching = (pattern: RegExp) =>
+  // Captions repeat the sample in a long recording.
+  const matching = (pattern: RegExp) => [...new Set(
     spoken
       .filter(({ text, trans = '' }) => pattern.test(text + trans))
-      .map(({ text, trans }) => [text, trans].filter(Boolean).join(' / '));
+      .map(({ text, trans }) => [text, trans].filter(Boolean).join(' / ')),
+  )];
   const decisions = matching(/决定|确定|\b(agreed?|decided?)\b/i);
   const todos = matching(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ tid: newId(), title, risk_level: 'L0' as const }));
   // In a talk, each side has spoken its own language: for one language, the texts of one side and the translations of the other.
