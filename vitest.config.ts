@@ -9,6 +9,7 @@ export default defineConfig({
     setupFiles: ['vitest.setup.ts'],
     fileParallelism: true,
     testTimeout: 60_000,
+    silent: 'passed-only',
     expect: { poll: { timeout: 15_000 } },
     browser: {
       enabled: true,
