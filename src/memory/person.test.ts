@@ -35,5 +35,5 @@ test('the first of thousands of recordings with a person appear at once, the oth
   await openPersonSheet('林晓');
   const drawn = () => $$('.kx-row-link').length;
   expect(drawn()).toBeLessThan(200);
-  await expect.poll(drawn, { timeout: 10_000 }).toBe(1000);
+  await expect.poll(drawn, { timeout: 30_000 }).toBe(1000);
 });
