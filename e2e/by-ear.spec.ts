@@ -81,7 +81,7 @@ test('after ticking a todo by keyboard, the undo button stays until Tab has reac
   await tick.press('Space');
   await expect(undo).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('talk-live'));
-  await expect(undo).toHaveCount(0);
+  expect(await undo.count()).toBe(0);
 });
 
 test('after a recording is deleted, the one that is shown next is announced', async ({ page, person }) => {

@@ -240,7 +240,7 @@ test('a screen or a sheet whose code can’t be fetched tells so once', async ({
   await page.getByRole('button', { name: '录音', exact: true }).tap();
   await page.getByRole('button', { name: '消息中心' }).tap();
   await expect(page.getByRole('dialog')).toContainText('这部分没有加载出来');
-  await expect(page.locator('#kx-toast')).not.toHaveClass(/show/);
+  expect(await page.locator('#kx-toast.show').count()).toBe(0);
 });
 
 test('a screen whose code is still on its way can be left with the back button', async ({ page, person }) => {
@@ -446,11 +446,11 @@ test('the message about finished minutes is shown only on the tabs’ first scre
   });
   await expect(page.getByLabel('问点什么')).toBeVisible();
   await settle(page);
-  await expect(message).toHaveCount(0);
+  expect(await message.count()).toBe(0);
   await page.goBack();
   await expect(message).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('vocab'));
-  await expect(message).toHaveCount(0);
+  expect(await message.count()).toBe(0);
 });
 
 for (const [opened, is] of [['b', 'still shown after another recording was read'], ['a', 'gone once that recording was read']] as const) {
@@ -467,11 +467,11 @@ for (const [opened, is] of [['b', 'still shown after another recording was read'
     await page.evaluate((id) => window.__kx_app._switchTo('summary', id), opened);
     await expect(page.locator('[data-proto-state="summary"] h1')).toBeVisible();
     await page.clock.runFor(2000);
-    await expect(message).toHaveCount(0);
+    expect(await message.count()).toBe(0);
     await page.goBack();
     await expect(row(page)).toBeVisible();
     await settle(page);
-    await expect(message).toHaveCount(opened === 'b' ? 1 : 0);
+    expect(await message.count()).toBe(opened === 'b' ? 1 : 0);
   });
 }
 
