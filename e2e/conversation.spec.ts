@@ -4,6 +4,7 @@ import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { translationsOf } from './archived-talks';
 import { expect, test } from './site';
+import { countSounds } from './sound';
 import { talkCopied } from './talk-copy';
 import { settle } from './timing';
 import { giveVoice, reachWord, speak } from './voice';
@@ -448,6 +449,7 @@ test('a translation that is spoken in two parts can be stopped during the second
   await giveVoice(page);
   const lengths = [2, 60];
   await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(lengths.shift()!) }));
+  const sounds = await countSounds(page);
   await person.open();
   const { begin, release } = await openConversation(page);
   await begin();
@@ -455,9 +457,9 @@ test('a translation that is spoken in two parts can be stopped during the second
   speech.say({ type: 'subtitle.translation', text: 'Morning.', isFinal: true });
   await release();
   await expect.poll(() => lengths).toHaveLength(0);
-  await settle(page);
+  await expect.poll(sounds).toBe(1);
   await page.getByRole('button', { name: '停止播报' }).tap();
-  await expect(page.getByRole('button', { name: '重播译文' })).toBeVisible();
+  await expect.poll(sounds).toBe(0);
 });
 
 test('the late end of one conversation doesn’t stop the spoken translation of the next', async ({ page, person, site }) => {

@@ -23,3 +23,26 @@ export function lengthOf(page: Page, sound: Buffer): Promise<number> {
     return (await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes.buffer)).duration;
   }, sound.toString('base64'));
 }
+
+/** The returned function counts the sounds that are playing. Call it before the page is opened. */
+export async function countSounds(page: Page): Promise<() => Promise<number>> {
+  await page.addInitScript(() => {
+    const playing = new Set<EventTarget>();
+    const follow = (sound: EventTarget) => {
+      playing.add(sound);
+      for (const end of ['ended', 'pause']) sound.addEventListener(end, () => playing.delete(sound));
+    };
+    const { start } = AudioBufferSourceNode.prototype;
+    AudioBufferSourceNode.prototype.start = function (...args) {
+      follow(this);
+      start.apply(this, args);
+    };
+    const { play } = HTMLMediaElement.prototype;
+    HTMLMediaElement.prototype.play = function () {
+      follow(this);
+      return play.call(this);
+    };
+    Object.assign(window, { sounds: () => playing.size });
+  });
+  return () => page.evaluate(() => (window as unknown as { sounds(): number }).sounds());
+}

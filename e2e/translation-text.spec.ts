@@ -2,6 +2,7 @@ import { silence } from '../local/service/silence';
 import { openSockets, speech } from '../local/service/sockets';
 import { setHidden } from './set-hidden';
 import { expect, test } from './site';
+import { countSounds } from './sound';
 import { answerTo, gate, settle, watchRequests } from './timing';
 import { giveVoice, keepSilent, speak } from './voice';
 
@@ -109,22 +110,23 @@ test('a text that is translated while the phone is in a pocket isn’t read alou
 });
 
 test('the voice that reads a translation can be stopped by its button, and ends with its text', async ({ page, person }) => {
-  await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(20) }));
+  await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(60) }));
+  const sounds = await countSounds(page);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
   await page.locator('#od-tt-in').fill('一段很长的文字');
   const read = page.getByRole('button', { name: '朗读' });
-  const speaking = page.locator('.od-speaking');
+  const begin = async () => {
+    await read.tap();
+    await expect(page.locator('.od-speaking')).toBeVisible();
+    await expect.poll(sounds).toBe(1);
+  };
+  await begin();
   await read.tap();
-  await expect(speaking).toBeVisible();
-  await read.tap();
-  await expect(speaking).toHaveCount(0);
-  await read.tap();
-  await expect(speaking).toBeVisible();
-  // The button is removed with the text.
-  const button = (await read.elementHandle())!;
+  await expect.poll(sounds).toBe(0);
+  await begin();
   await page.getByRole('button', { name: '清空' }).first().tap();
-  await expect.poll(() => button.evaluate(({ className }) => className)).not.toContain('od-speaking');
+  await expect.poll(sounds).toBe(0);
 });
 
 test('a change of languages during a translation applies to that text', async ({ page, person, site }) => {

@@ -3,6 +3,7 @@ import { emit, type Recording } from '../core';
 import { openMicrophone } from '../core/media';
 import { firefoxRecording } from '../core/media/firefox-recording.fixture';
 import { KestroAuth } from '../net';
+import { userLeaves } from '../net/user-change';
 import { player } from './player';
 
 afterEach(() => void vi.restoreAllMocks());
@@ -20,7 +21,7 @@ test('opening the microphone pauses a playing recording', () => {
   expect(player.isPlaying(record)).toBe(false);
 });
 
-test('the microphone also pauses playback resumed by a headset, and a deleted recording can’t be resumed', async () => {
+test('the microphone also pauses playback resumed by a headset; a deletion and a sign-out end it for good', async () => {
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const started = vi.spyOn(HTMLMediaElement.prototype, 'play');
   const record = { id: 'b' } as Recording;
@@ -35,6 +36,11 @@ test('the microphone also pauses playback resumed by a headset, and a deleted re
   expect(element!.paused).toBe(true);
 
   emit('record-hidden', { id: record.id });
+  expect(element!.hasAttribute('src')).toBe(false);
+
+  await player.play(record);
+  userLeaves();
+  expect(element!.paused).toBe(true);
   expect(element!.hasAttribute('src')).toBe(false);
 });
 
