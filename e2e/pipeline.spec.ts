@@ -5,7 +5,7 @@ import { animated } from './animated';
 import { moveClock, scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
-import { gate, settle } from './timing';
+import { gate, settle, watchRequests } from './timing';
 
 /** Uploads a recording like the recorder, but without a microphone, and lets the page follow its processing. */
 function upload(page: Page, title: string, draft = ''): Promise<string> {
@@ -66,7 +66,8 @@ test('a recording gets its minutes despite reloads at every step, and is announc
   expect(await states(page)).toEqual([]);
   await page.reload();
   await expect(page.locator('.kx-rl-row')).toHaveCount(1);
-  await expect(page.getByText('纪要已生成 · 查看')).toHaveCount(0);
+  await settle(page);
+  expect(await page.getByText('纪要已生成 · 查看').count()).toBe(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
@@ -106,7 +107,7 @@ test('a recording in progress shows its own captions and the remaining time, the
   await page.unroute(`**/records/${id}`);
   holdAt(site, person.phone, 3);
   await page.evaluate(() => window.__kxPending.kick());
-  await expect(page.locator('.kx-zdt-gen')).toHaveCount(0);
+  await expect(page.getByRole('tab', { name: '纪要' })).toHaveAttribute('aria-selected', 'true');
   await expect(summary).toContainText('第二句话');
   await expect(summary).toBeVisible();
 });
@@ -255,6 +256,8 @@ test('a recording in progress does not fail when the clock is changed', async ({
 
 test('fifty queued recordings are uploaded once each, within the rate limit of the service', async ({ page, person, site }) => {
   test.slow();
+  site.service.stepMs = 1e9;
+  await page.clock.install();
   await person.open();
   await storeOffline(page, 50);
   site.service.rateLimit.perMinute = 200;
@@ -265,6 +268,15 @@ test('fifty queued recordings are uploaded once each, within the rate limit of t
   console.info(`50 recordings took ${calls.length} requests`);
   expect(calls.filter(({ status }) => status === 429)).toEqual([]);
   expect(site.service.shownRecords(person.phone)).toHaveLength(50);
+  // The next minute, in which the page asks for their minutes, passes in seconds.
+  site.service.rateLimit.perMinute = Infinity;
+  const uploaded = site.service.log.length;
+  const answered = watchRequests(page);
+  for (let second = 0; second < 60; second += 2.5) {
+    await page.clock.runFor(2500);
+    await answered();
+  }
+  expect(site.service.log.length - uploaded).toBeLessThan(150);
 });
 
 for (const [situation, fault] of Object.entries({
@@ -363,13 +375,14 @@ test('a retry during the upload of another recording begins after it', async ({ 
   await storeOffline(page, 2);
   const line = gate();
   const sent = site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened }).hit;
-  await page.evaluate(async () => {
-    const [first, second] = (await window.__kxOfflineSummary()).items;
-    void window.__kxRetryOffline(second!.id);
-    addEventListener('first', () => void window.__kxRetryOffline(first!.id));
-  });
+  let uploads = 0;
+  page.on('request', (request) => (uploads += isUpload(request) ? 1 : 0));
+  const [first, second] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
+  await page.evaluate((id) => void window.__kxRetryOffline(id), second!.id);
   await sent;
-  await page.evaluate(() => dispatchEvent(new Event('first')));
+  await page.evaluate((id) => window.__kxRetryOffline(id), first!.id);
+  await settle(page);
+  expect(uploads).toBe(1);
   line.open();
   await expect.poll(() => waiting(page)).toBe(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
