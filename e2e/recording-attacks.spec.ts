@@ -128,19 +128,22 @@ test('a slow upload is not aborted while it makes progress', async ({ page, pers
   const network = await context.newCDPSession(page);
   const limitUpload = (uploadThroughput: number) =>
     network.send('Network.emulateNetworkConditions', { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput });
-  await limitUpload(1_000_000);
+  await limitUpload(500_000);
+  const failed: string[] = [];
+  page.on('requestfailed', (request) => isUpload(request) && failed.push(request.url()));
   const sent = page.waitForRequest(isUpload);
-  const uploading = page.evaluate(() => window.__kx_app._uploadAudio(new Blob([new Uint8Array(30_000_000)], { type: 'audio/webm' }), 750));
+  await page.evaluate(() => void window.__kx_app._uploadAudio(new Blob([new Uint8Array(30_000_000)], { type: 'audio/webm' }), 750));
   await sent;
-  // The page's clock advances by ten minutes during the upload, which would take half a minute of real time.
-  for (let minute = 0; minute < 10; minute++) {
+  // The page's clock advances by half an hour during the upload, which would take a minute of real time.
+  for (let minute = 0; minute < 30; minute++) {
     // Lets some more of the sound go out.
     await frames(page, 6);
     await page.clock.runFor('01:00');
   }
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
   await limitUpload(-1);
-  expect(await uploading).toMatchObject({ duration_sec: 750 });
+  await expect.poll(() => site.service.shownRecords(person.phone)).toMatchObject([{ duration_sec: 750 }]);
+  expect(failed).toEqual([]);
   // The next test uses the same browser context, and may set other conditions.
   await network.detach();
   await expect.poll(() => waiting(page)).toEqual([]);
