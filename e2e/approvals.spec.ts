@@ -189,7 +189,10 @@ test('a mail drafted in the general chat, which has no recording, is approved fr
   await expect(row).toHaveCount(0);
 });
 
-test('when a mail of the general chat has expired, the text that the user wrote for it can be copied', async ({ page, person, site }) => {
+test('when a mail of the general chat has expired, the text that the user wrote for it can be copied', async ({
+  page, person, site, context,
+}) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const account = site.service.store.account(person.phone);
   drafted(account, '', '合同');
   await person.open();
@@ -199,7 +202,9 @@ test('when a mail of the general chat has expired, the text that the user wrote 
   Object.assign(workOf(account).runs[0]!, { status: 'aborted', pending_approvals: [] });
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByRole('dialog').getByText('我的合同')).toBeVisible();
-  await expect(page.getByRole('button', { name: '复制文本' })).toBeVisible();
+  await page.getByRole('button', { name: '复制文本' }).tap();
+  await expect(page.getByText('已复制')).toBeVisible();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('我的合同');
   await page.getByRole('button', { name: '收起' }).tap();
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
@@ -236,6 +241,8 @@ test('when two tabs approve the same mail with different texts, one is sent, and
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价');
+  // A tab that hears of the other's approval before its own tap would ignore the tap.
+  await page.context().addInitScript(() => addEventListener('storage', (event) => event.stopImmediatePropagation()));
   await person.open();
   const tabs = [page, await openSecondTab(page)];
   for (const [index, tab] of tabs.entries()) await card(tab, '报价').getByRole('textbox').fill(`${index}`);
@@ -246,10 +253,10 @@ test('when two tabs approve the same mail with different texts, one is sent, and
   line.open();
   await expect.poll(() => sent.length).toBe(1);
   const winner = Number(sent[0]!.body);
-  const toasts = tabs.map((tab) => tab.locator('#kx-toast', { hasText: '已确认 ✓' }));
-  await expect(toasts[winner]!).toBeVisible();
+  const toasts = tabs.map((tab) => tab.locator('#kx-toast'));
+  await expect(toasts[winner]!).toContainText('已确认 ✓');
+  await expect(toasts[1 - winner]!).toHaveText('这条已经处理过了');
   await expect(card(tabs[1 - winner]!, '报价')).toHaveCount(0);
-  await expect(toasts[1 - winner]!).toBeHidden();
   expect(sent).toHaveLength(1);
 });
 
