@@ -1,15 +1,15 @@
-import { telemetry, toast, type Recording } from '../../core';
-import { listedUnder, lookForArrived } from '../../core/records/listed-under';
+import { telemetry, toast } from '../../core';
+import { lookForArrived } from '../../core/records/listed-under';
 import { loadTokens, whenUserLeaves, within } from '../../net';
 import { withLock } from '../../net/lock';
 import { countsAsTry, networkAvailable } from './network';
-import { findUpload, heldIds, listAnew, storeHeld, type QueuedUpload, type ToSend } from './upload-store';
+import { findUpload, heldIds, listAnew, storeHeld, type QueuedUpload } from './upload-store';
 import { isOwn } from '../owner';
 import { pending } from '../minutes/pending-queue';
 import { rereadList } from '../reread-list';
 import { deliver } from './deliver';
-import { discardNative } from './native-recordings';
 import { changeQueued, ownQueued } from './queued-uploads';
+import { removeListed } from './remove-listed';
 import { afterFailure, isDue, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { RecorderBusy } from './send';
 import { concernsAll, cutMessage, messageOf, verdictOf } from './verdict';
@@ -104,7 +104,10 @@ async function sendDue(stats: ScanStats): Promise<void> {
   listAnew();
   const items = await ownQueued();
   stats.candidates = items.length;
-  if (items.some((item) => isDue(item, Date.now()) && !runningUpload(item))) await lookForArrived();
+  if (items.some((item) => isDue(item, Date.now()) && !runningUpload(item))) {
+    await lookForArrived();
+    await removeListed();
+  }
   for (const item of items) {
     const sending = attemptAlone(item);
     const outcome = await (item.type === 'native' ? within(SHELL_MS, sending).catch(() => 'failed' as const) : sending);
@@ -127,27 +130,17 @@ function attemptAlone(listed: QueuedUpload): Promise<Outcome> {
   const { id } = listed;
   return withLock(lockOf(id), async (isFree) => {
     if (!isFree || runningUpload(listed)) return 'skipped';
-    // Since the start of the scan, another page may have uploaded the item, or another user signed in.
+    // Since the start of the scan, the item may have been removed or uploaded by another page, or another user signed in.
     const item = await findUpload(id);
     if (!item || !isOwn(item.userId) || !isDue(item, Date.now())) return 'skipped';
     // The recording is just being ended: the recorder uploads it.
     if (item.type === 'native' && item.payload.id in pending.claimedNativeIds()) return 'skipped';
-    // `removeListed` takes what has arrived out of the queue.
-    return (await arrivedAs(item)) ? 'skipped' : attempt(item);
+    return attempt(item);
   }, { ifAvailable: true }).catch(() => {
     // The upload was cancelled, perhaps in another page, which has taken the lock.
     endSending(id);
     return 'failed';
   });
-}
-
-/**
- * The listed record of an upload whose reply was lost. Undefined if the shell can't delete its copy, which it would list again at
- * the next start: only another upload makes it do so.
- */
-export async function arrivedAs({ type, payload }: ToSend): Promise<Recording | undefined> {
-  const record = listedUnder(payload.client_ref);
-  return record && (type === 'web' || (await discardNative(payload.id))) ? record : undefined;
 }
 
 async function attempt(item: QueuedUpload): Promise<Outcome> {

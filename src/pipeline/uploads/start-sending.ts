@@ -1,48 +1,17 @@
-import { App, firstAnswers, on, publish } from '../../core';
-import { deletedUser, textsOf } from '../../net';
+import { firstAnswers, on, publish } from '../../core';
+import { deletedUser } from '../../net';
 import { deleteArrived } from './delete-queued';
-import { delivered } from './deliver';
-import { closeNote, discardNativeOf, listAll, nativeNote, noteNative, openNotes } from './native-recordings';
+import { discardNativeOf, nativeNote, noteNative } from './native-recordings';
 import { recordingOwner } from '../owner';
-import { allUploads, type ToSend } from './upload-store';
-import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
+import { allUploads } from './upload-store';
+import { changeQueued, removeQueued } from './queued-uploads';
+import { removeListed } from './remove-listed';
 import { keyOf } from './running-uploads';
-import { arrivedAs, lastScanStats, scanAutomatically } from './send-queued';
+import { lastScanStats, scanAutomatically } from './send-queued';
 
 declare global {
   interface Window {
     __kxOfflineScanStats: typeof lastScanStats;
-  }
-}
-
-/** Ends the wait for recordings that the service's list already has. */
-async function removeListed(): Promise<void> {
-  await removeListedOf(await ownQueued());
-  await removeListedOf(openNotes());
-  await removeSoundless();
-}
-
-async function removeListedOf(waiting: ToSend[]): Promise<void> {
-  for (const item of waiting) {
-    const record = await arrivedAs(item);
-    if (record) await delivered(item, record);
-  }
-}
-
-/**
- * Removes recordings that the service has under another upload key, and the shell has deleted since: no retry could succeed.
- * An earlier version took a new key at each start.
- */
-async function removeSoundless(): Promise<void> {
-  const arrived = new Set(textsOf(App.records.map(({ metadata }) => metadata?.client_session_id)));
-  const waiting = (await ownQueued()).flatMap(({ id, payload }) => ('id' in payload && arrived.has(payload.id) ? { id, nativeId: payload.id } : []));
-  if (waiting.length === 0) return;
-  // Without an answer, the shell may still have the sound.
-  const kept = await listAll().catch(() => undefined);
-  for (const { id, nativeId } of waiting) {
-    if (!kept || kept.some((one) => one.id === nativeId)) continue;
-    await removeQueued(id);
-    closeNote(nativeId);
   }
 }
 
