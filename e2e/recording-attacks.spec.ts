@@ -3,7 +3,7 @@ import { scanLater } from './upload-queue';
 import { control, reach, record, rows, waiting } from './recorder';
 import { refusal } from './refusal';
 import { expect, test } from './site';
-import { frames, gate, settle } from './timing';
+import { gate, settle } from './timing';
 
 // Recordings during failures and changes of user: none is lost, uploaded twice, or uploaded to another account.
 
@@ -124,6 +124,13 @@ test('signing out during a recording asks first, for it ends the recording; the 
 
 test('a slow upload is not aborted while it makes progress', async ({ page, person, site, context }) => {
   await page.clock.install();
+  await page.addInitScript(() => {
+    const { send } = XMLHttpRequest.prototype;
+    XMLHttpRequest.prototype.send = function (body) {
+      this.upload.addEventListener('progress', () => dispatchEvent(new Event('more-sent')));
+      send.call(this, body);
+    };
+  });
   await person.open();
   const network = await context.newCDPSession(page);
   const limitUpload = (uploadThroughput: number) =>
@@ -135,10 +142,9 @@ test('a slow upload is not aborted while it makes progress', async ({ page, pers
   await page.evaluate(() => void window.__kx_app._uploadAudio(new Blob([new Uint8Array(30_000_000)], { type: 'audio/webm' }), 750));
   await sent;
   // The page's clock advances by half an hour during the upload, which would take a minute of real time.
-  for (let minute = 0; minute < 30; minute++) {
-    // Lets some more of the sound go out.
-    await frames(page, 6);
-    await page.clock.runFor('01:00');
+  for (let minute = 0; minute < 30; minute += 2) {
+    await page.evaluate(() => new Promise((resolve) => addEventListener('more-sent', resolve, { once: true })));
+    await page.clock.runFor('02:00');
   }
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
   await limitUpload(-1);
