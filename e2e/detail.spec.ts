@@ -242,26 +242,29 @@ test('pausing and starting again replaces a request for audio that gets no reply
   await expect.poll(() => position(page)).toBeGreaterThan(0);
 });
 
-test('leaving a recording cancels the download of its whole audio file', async ({ page, person, site }) => {
-  // The file is shorter than the recording: iPhones know only the part of a recorder's file that they have read.
-  person.has(audible({ id: 'a' }));
-  site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
-  await person.open();
-  await open(page, '新版本进度与发布安排');
-  await tab(page, '转写');
-  await page.getByRole('button', { name: '播放', exact: true }).tap();
-  await expect.poll(() => position(page)).toBeGreaterThan(0);
-  let isCancelled = false;
-  const body = new ReadableStream({ start: (file) => file.enqueue(silence(1)), cancel: () => void (isCancelled = true) });
-  site.service.faults.add({ path: 'agent/audio/a', status: 200, body, times: 1 });
-  const begun = page.waitForResponse((response) => response.request().resourceType() === 'fetch' && response.url().includes('agent/audio/a'));
-  await page.getByRole('slider', { name: '播放进度' }).fill('900');
-  await begun;
-  await settle(page);
-  expect(isCancelled).toBe(false);
-  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
-  await expect.poll(() => isCancelled).toBe(true);
-});
+for (const button of ['返回', '停止播放'])
+  test(`leaving a recording cancels the download of its whole audio file: ${button}`, async ({ page, person, site }) => {
+    // The file is shorter than the recording: iPhones know only the part of a recorder's file that they have read.
+    person.has(audible({ id: 'a' }));
+    site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
+    await person.open();
+    await open(page, '新版本进度与发布安排');
+    await tab(page, '转写');
+    await page.getByRole('button', { name: '播放', exact: true }).tap();
+    await expect.poll(() => position(page)).toBeGreaterThan(0);
+    let isCancelled = false;
+    const body = new ReadableStream({ start: (file) => file.enqueue(silence(1)), cancel: () => void (isCancelled = true) });
+    site.service.faults.add({ path: 'agent/audio/a', status: 200, body, times: 1 });
+    const begun = page.waitForResponse((response) => response.request().resourceType() === 'fetch' && response.url().includes('agent/audio/a'));
+    await page.getByRole('slider', { name: '播放进度' }).fill('900');
+    await begun;
+    await settle(page);
+    expect(isCancelled).toBe(false);
+    // After the phone's own back key, playback goes on.
+    if (button === '停止播放') await page.goBack();
+    await page.getByRole('button', { name: button }).tap();
+    await expect.poll(() => isCancelled).toBe(true);
+  });
 
 test('deleting the open recording asks with its title, and deletes no other one', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '留下', summary: '留' }, { id: 'b', title: '删掉', summary: '删' });

@@ -164,7 +164,7 @@ class Player {
     this.localAudio.delete(id);
   }
 
-  /** Called when the screen is left: stops a download that no playback needs. */
+  /** Called when the screen is left, or playback is stopped after that: stops a download that no playback needs. */
   leave(): void {
     if (!this.wanted && !this.audio.getAttribute('src')) this.dropSound();
   }

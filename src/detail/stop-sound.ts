@@ -8,6 +8,7 @@ const LABEL = '停止播放';
 
 function stop(): void {
   player.pause();
+  player.leave();
   // The focused button disappears.
   focusHeading($('main')!);
 }
