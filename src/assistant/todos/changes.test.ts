@@ -1,7 +1,7 @@
 import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { patchedFetch } from '../../net/request';
-import { tickTodo } from './changes';
+import { changeTodo, tickTodo } from './changes';
 
 test('ticking a todo whose recording was deleted on another device says so', async () => {
   window.fetch = patchedFetch as typeof fetch;
@@ -29,4 +29,15 @@ test('"undo" reopens the todo that was ticked last, whatever the order of the re
   await Promise.all(others);
   undo()!.click();
   await vi.waitFor(() => expect(service.to('/last/status').at(-1)?.body).toEqual({ status: 'open' }));
+});
+
+test('a deleted todo ends the offer to undo an earlier tick, an assigned one doesn’t', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  service.reset(() => Response.json({ ok: true }));
+  const undo = () => document.querySelector('[data-od-undo]');
+  await tickTodo({ id: 'ticked', title: '报价' });
+  await changeTodo({ id: 'other', title: '合同' }, { owner: '我' }, '已指给自己');
+  expect(undo()).not.toBeNull();
+  await changeTodo({ id: 'other', title: '合同' }, { status: 'deleted' }, '已删除');
+  expect(undo(), 'above 已删除, it would reopen the ticked one').toBeNull();
 });

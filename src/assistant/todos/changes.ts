@@ -7,7 +7,9 @@ export const FAILED = '操作失败，请重试';
 
 /** Changes a todo and shows the outcome as a toast. */
 export async function changeTodo(todo: Todo, fields: TodoChange, done: string, failed = FAILED): Promise<void> {
-  const offerUndo = fields.status === 'done' || fields.status === 'snoozed' ? nextUndo() : undefined;
+  const { status } = fields;
+  // Also before a change without 撤销: the one of an earlier todo would seem to bring back what was just deleted.
+  const offerUndo = status && nextUndo();
   try {
     await todos.change(todo, fields);
   } catch {
@@ -15,7 +17,7 @@ export async function changeTodo(todo: Todo, fields: TodoChange, done: string, f
   }
   // The todo leaves the lists of open ones: the toast is the way to undo a slip. It comes back when undoing fails.
   const reopen = () => todos.change(todo, { status: 'open' }).catch(() => undoToast(FAILED, reopen));
-  if (offerUndo) offerUndo(done, reopen);
+  if (offerUndo && (status === 'done' || status === 'snoozed')) offerUndo(done, reopen);
   else toast(done);
 }
 

@@ -18,8 +18,8 @@ keepFromRenewal(() => document.querySelector('.od-undo') !== null);
 const newest = latest();
 
 /**
- * Begins an action that can be undone. The toast always undoes the last one that the user has begun: an earlier toast goes
- * at once, and the result shows none when another action has begun since.
+ * Begins an action, and returns the way to offer its undoing. Only the last one that the user has begun can be undone: an
+ * earlier toast goes at once, and the result shows none when another action has begun since.
  */
 export function nextUndo(): typeof undoToast {
   remove();
