@@ -174,6 +174,9 @@ test('deleting a recording removes its todos and drafts from the assistant tab a
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await go(page, 'agent');
   await expect(matters).toHaveText(/^\s*写周报\s*未指派 · 指给我\s*$/);
+  await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 1');
+  await go(page, 'todohub');
+  await expect(page.locator('.od-th-list')).toHaveText(/^\s*写周报\s*未指派 · 指给我\s*$/);
   line.open();
 });
 

@@ -4,7 +4,7 @@ import { readPage } from '../core/records/read-page';
 import { isOpenTodo, todos, type Todo } from '../core/todos';
 import { API, asText, dataOwner, identified, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import { withoutNulls } from '../shell/without-nulls';
-import type { RunSummary } from './runs/agent-run';
+import { countDrafts, type RunSummary } from './runs/agent-run';
 
 // The service's overview of the user's affairs: people, topics, follow-ups, runs and drafts. The assistant's tab and the memory
 // screens share this copy, and read it again only when it is older than a minute. Todos are read along with it, into their
@@ -150,9 +150,11 @@ const settled = new Set<string>();
 function withoutSettled(about: Briefing): Briefing {
   const isThere = ({ record_id }: { record_id?: string }) => !recordings.isHidden(record_id);
   const isOpen = (initiative: Initiative) => isThere(initiative) && !settled.has(initiative.id);
+  const runs = about.runs.filter(isThere);
   return {
     ...about,
-    runs: about.runs.filter(isThere),
+    runs,
+    pending: Math.max(0, about.pending - countDrafts(about.runs) + countDrafts(runs)),
     inits: about.inits.filter(isOpen),
     recents: about.recents.filter(({ id }) => !recordings.isHidden(id)),
   };

@@ -40,4 +40,6 @@ export const roleName = (role = '') => ROLES[role] ?? role;
 
 export const pendingOf = ({ pending }: RunSummary): number => (Array.isArray(pending) ? pending.length : Number(pending) || 0);
 
+export const countDrafts = (runs: RunSummary[]): number => runs.reduce((sum, run) => sum + pendingOf(run), 0);
+
 export const isAwaiting = (run: RunSummary) => (run.pending === undefined ? run.status === 'awaiting_approval' : pendingOf(run) > 0);

@@ -14,7 +14,7 @@ import { steadyTaps } from '../../core/ui/steady-taps';
 import { briefing } from '../briefing';
 import { onReturn } from '../../core/moments/on-return';
 import { rowBlocks } from '../row-blocks';
-import { isAwaiting, pendingOf, type RunSummary } from '../runs/agent-run';
+import { countDrafts, isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openDraft } from './draft-page';
 import './hub.css';
 import { todoRow } from './row';
@@ -54,7 +54,7 @@ const listedDrafts = () => (filter === 'today' ? (briefing.now?.runs ?? []).filt
 function countOlderDrafts(): number {
   const { runs = [], pending = 0 } = briefing.now ?? {};
   const isKnown = filter === 'today' && briefing.outcome.drafts === 'read';
-  return isKnown ? Math.max(0, pending - runs.reduce((sum, run) => sum + pendingOf(run), 0)) : 0;
+  return isKnown ? Math.max(0, pending - countDrafts(runs)) : 0;
 }
 
 export const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
