@@ -686,6 +686,12 @@ test('the page points to drafts among the late promises only as long as there ar
   await expect(page.getByText('干得漂亮')).toBeHidden();
   await act('发报价', '标记完成');
   await expect(page.getByText('干得漂亮')).toBeVisible();
+  // Kept, they aren't late any more.
+  await page.getByRole('button', { name: '已兑现 2' }).tap();
+  await expect(page.locator('.promise')).toHaveText([/^\s*小林：发报价\s*已兑现\s*$/, /^\s*小林：寄合同\s*已兑现\s*$/]);
+  await page.locator('.promise').first().tap();
+  await expect(page.getByRole('dialog')).toContainText('顺延');
+  await expect(page.getByRole('dialog')).not.toContainText('逾期');
 });
 
 test('promises that can\'t be read aren\'t praised as kept, and can be read again', async ({ page, person, site }) => {

@@ -86,6 +86,7 @@ export function openCommitment(commitment: Commitment, group: Group, followUp: I
         : button('催办 · 生成跟进草稿', 'quiet', '生成中…', draft, '已生成跟进草稿，见下方「智能跟进」')}
     </div>`);
 
-  const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords(due)].filter(Boolean).join(' · ') });
+  const sub = [person_name || '—', isKept ? '' : dueWords(due)].filter(Boolean).join(' · ');
+  const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub });
   paint();
 }

@@ -165,7 +165,7 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
 
 function row({ person_name, content, due }: Commitment, group: Group, open: () => void): TemplateResult {
   const [, name, tone] = GROUPS.find(([each]) => each === group)!;
-  const time = dueWords(due, group === 'overdue' ? undefined : '逾期');
+  const time = group === 'fulfilled' ? '' : dueWords(due, group === 'overdue' ? undefined : '逾期');
   return html`<li><button type="button" class="promise ${group}" @click=${open}>
     <span class="body">
       <span class="t"><b>${person_name || '—'}</b>：${content}</span>
