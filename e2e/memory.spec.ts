@@ -694,6 +694,30 @@ test('the page points to drafts among the late promises only as long as there ar
   await expect(page.getByRole('dialog')).not.toContainText('逾期');
 });
 
+test('an action that is ticked in one report isn\'t ticked in the other', async ({ page, person }) => {
+  await page.route(/aggregates\/(personal-insight|monthly-report)/, (route) => {
+    const label = route.request().url().includes('monthly') ? '最近 30 天' : '最近 7 天';
+    return route.fulfill({ json: { ok: true, data: { period: { label }, next_actions: [{ title: `回看${label}` }] } } });
+  });
+  await person.open();
+  await go(page, 'insight');
+  const show = async (label: string) => {
+    await page.getByRole('button', { name: label }).tap();
+    await expect(page.getByRole('heading', { name: `回看${label}` })).toBeVisible();
+  };
+  await show('最近 30 天');
+  // For a user who returns, the known reports replace each other at once.
+  await go(page, 'rec');
+  await page.goBack();
+  await show('最近 7 天');
+  const mark = page.getByRole('checkbox', { name: '标记已反思' });
+  await mark.tap();
+  await show('最近 30 天');
+  await expect(mark).not.toBeChecked();
+  await show('最近 7 天');
+  await expect(mark).toBeChecked();
+});
+
 test('promises that can\'t be read aren\'t praised as kept, and can be read again', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'commitments', status: 502, body: '<h1>502</h1>' });

@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { icon, isInOverlay, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
@@ -209,7 +210,7 @@ function actionCard(action: NextAction, period: string, followUp: FollowUpButton
       >生成提醒邮件</a>`;
     const key = `kx_refl_${period}|${title}`;
     const mark = ({ target }: Event) => saveItem(key, (target as HTMLInputElement).checked ? '1' : null);
-    return html`<label class="reflected"><input type="checkbox" .checked=${loadItem(key) === '1'} @change=${mark} />标记已反思</label>`;
+    return html`<label class="reflected"><input type="checkbox" .checked=${live(loadItem(key) === '1')} @change=${mark} />标记已反思</label>`;
   };
   return html`<article class="card">
     <h3>${title}</h3>
