@@ -718,6 +718,17 @@ test('an action that is ticked in one report isn\'t ticked in the other', async 
   await expect(mark).toBeChecked();
 });
 
+test('a newcomer\'s memory is empty, not failed, if only something else can\'t be read', async ({ page, person, site }) => {
+  site.service.faults.add({ path: 'workspace/runs', status: 502, body: '' });
+  await person.open();
+  await go(page, 'memory');
+  await expect(page.locator('#od-mem-people')).toHaveText('录音中出现的人物会自动归档到这里');
+  site.service.faults.add({ path: 'aggregates/people', status: 502, body: '' });
+  await go(page, 'agent');
+  await go(page, 'memory');
+  await expect(page.getByText('加载失败')).toBeVisible();
+});
+
 test('promises that can\'t be read aren\'t praised as kept, and can be read again', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'commitments', status: 502, body: '<h1>502</h1>' });
