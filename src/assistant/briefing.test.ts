@@ -40,3 +40,9 @@ test('after the device’s clock was set back, the service is asked again', asyn
   vi.restoreAllMocks();
   expect(service.to('workspace/runs')).toHaveLength(1);
 });
+
+test('a topic’s count is a number, also when it was sent as a text: "0" would be shown', async () => {
+  service.reset(() => Response.json({ ok: true, data: { topics: [{ name: '预算', count: '0' }] } }));
+  await briefing.refresh(true);
+  expect(briefing.now?.topics).toEqual([{ name: '预算', count: 0 }]);
+});

@@ -116,7 +116,10 @@ const readPeople: Read = async () =>
 
 const REST: Read[] = [
   readPeople,
-  async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
+  async () => {
+    const { topics } = await ask<{ topics?: TopicStat[] }>(API.aggTopics);
+    return { topics: listOf(topics, { numbers: ['count'] }).filter(({ name }) => name) };
+  },
   async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
   async () => ({ recents: (await readPage(API.recordsRecent, { timeoutMs: LIMIT_MS })).records }),
 ];
