@@ -209,6 +209,39 @@ test('a search tells that the permission, Bluetooth or the card is missing', asy
   await expect(page.getByText('卡片没开机？还是不在身边？')).toBeVisible();
 });
 
+test('a search ends when the user leaves; under found cards and after a failed connection, another one is offered', async ({ page, person }) => {
+  await page.clock.install();
+  await person.openInShell();
+  // The status last read, while the permission dialog was open, is from before the search.
+  await world(page, { permissionMs: 2500 });
+  await page.locator('#kx-pen-add').tap();
+  const link = () => page.evaluate(async () => (await window.KestroNative!.penStatus!())!.state);
+  await expect(async () => {
+    await page.clock.runFor(50);
+    expect(await link()).toBe('scanning');
+  }).toPass();
+  await page.locator('.kx-navback').tap();
+  await expect.poll(link).toBe('disconnected');
+
+  await world(page, { permissionMs: 0 });
+  await page.locator('#kx-pen-add').tap();
+  await page.clock.runFor(3000);
+  await expect(page.getByText('搜索中…')).toBeVisible();
+  await page.locator('.kx-navback').tap();
+  await page.evaluate(() => window.__kxPen.open('device'));
+  await expect(page.getByText('选择设备')).toBeVisible();
+  await expect(page.getByText('搜索中…')).toHaveCount(0);
+  await act(page, 'scan').tap();
+  await page.clock.runFor(3000);
+  // Somebody else's card.
+  await page.getByRole('button', { name: 'Odalen 卡片' }).tap();
+  await page.clock.runFor(16_000);
+  await expect(page.getByText('连接失败')).toBeVisible();
+  await act(page, 'scan').tap();
+  await page.clock.runFor(3000);
+  await expect(page.getByRole('button', { name: 'Halvane-07' })).toBeVisible();
+});
+
 test('a card is found by a shell that answers only at the end of the search, and its recording arrives without a hand-over', async ({
   page, person, site,
 }) => {

@@ -87,6 +87,8 @@ export function showConnected(): void {
 export function leavePairing(): void {
   searches.begin();
   stop('hint', 'hold');
-  if (card().state === 'scanning' && !card().connecting) injected.tell('penStopScan');
+  const { state, scanPhase, connecting } = card();
+  // The status may still be from before the search.
+  if ((state === 'scanning' || scanPhase) && !connecting) injected.tell('penStopScan');
   changeCard({ scanPhase: '', justConnected: false, connectFailed: '' });
 }

@@ -100,7 +100,7 @@ const viewPaused: View = ({ error }) => html`
 const viewDeviceList: View = (card) => html`
   ${status('选择设备')}
   <div class="rows kx-pen-list">${repeat(card.devices, ({ address }) => address, (device) => deviceItem(card, device, '连接'))}</div>
-  ${card.scanPhase === 'paused' ? foot(searchAgain()) : small('搜索中…')}
+  ${card.scanPhase && card.state === 'scanning' ? small('搜索中…') : foot(searchAgain())}
 `;
 
 const tag = (text: string) => html`<span class="chip accent">${text}</span>`;
@@ -118,7 +118,9 @@ const FAILED_HINT = '可能被其他设备连着，或太远';
 const viewConnectFailed: View = (card) => {
   const { devices, connectFailed: address, paired } = card;
   const device = devices.find((found) => found.address === address) ?? { address, name: paired?.name, rssi: -70 };
-  return html`${status('连接失败', FAILED_HINT)}<div class="rows kx-pen-list">${deviceItem(card, device, '重试')}</div>`;
+  return html`
+    ${status('连接失败', FAILED_HINT)}<div class="rows kx-pen-list">${deviceItem(card, device, '重试')}</div>${foot(searchAgain())}
+  `;
 };
 
 const viewBluetoothOff: View = () => html`
