@@ -12,8 +12,8 @@ export function points(notes: string | undefined): string[] {
     .replace(/^\s*v?\d+(\.\d+)+\s*([(（][^)）]*[)）])?\s*[:：]\s*/i, '')
     .replaceAll('。', '。\n')
     .split(/[；;\r\n]/)
-    // Removes explanations after a dash.
-    .map((piece) => piece.replace(/^[\s·、]+/, '').replace(/\s*[—–-].*$/s, '').trim())
+    // Removes explanations after a dash. The hyphen of "Wi-Fi" isn't one.
+    .map((piece) => piece.replace(/^[\s·、]+/, '').replace(/\s*([—–]|\B-).*$/s, '').trim())
     .filter((piece) => piece.length > 1)
     .map((piece) => (piece.length > MAX_NOTE ? `${piece.slice(0, MAX_NOTE - 1)}…` : piece));
   return all.length ? all.slice(0, MAX_NOTES) : ['修复若干问题，提升稳定性'];
