@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { $, App, icon, on, openRecord, recordings, timeOf, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { riskOf } from '../../core/legacy/risk';
-import { todos, type Todo } from '../../core/todos';
+import { todoName, todos, type Todo } from '../../core/todos';
 import { briefing } from '../briefing';
 import '../../core/ui/desk.css';
 import '../workspace/workspace.css';
@@ -98,7 +98,7 @@ function todoRow(todo: Todo): TemplateResult {
   return html`<li>
     <button type="button" class="desk-row" @click=${() => void openRecord(todo.record_id)}>
       <span class="chip ${levelOf(risk).tone}">${risk}</span>
-      <span class="body"><span class="t">${todo.title}</span><span class="d">${todo.record_title || '未命名'}</span></span>
+      <span class="body"><span class="t">${todoName(todo)}</span><span class="d">${todo.record_title || '未命名'}</span></span>
     </button>
   </li>`;
 }

@@ -17,6 +17,8 @@ test('a todo due today comes before an important one, and finished ones are left
   const texts = (...todos: Todo[]) => priorities(affairs({ todos, pending: 1, documents }), '2025-06-02').map(({ text }) => text);
   const important: Todo = { id: '1', title: '报价', risk_level: 'L2' };
   expect(texts(important, { id: '2', title: '交稿', due: '2025-06-02T09:00', owner: '小林' })).toEqual(['高风险待确认 · a.txt', '今天到期 · 交稿（小林）']);
-  expect(texts({ id: '2', due: 'today', status: 'done' }, important)[1]).toBe('重要待办 · 报价');
+  const ended = (['done', 'canceled', 'deleted'] as const).map((status) => ({ id: status, due: 'today', status }));
+  expect(texts(...ended, important)[1]).toBe('重要待办 · 报价');
+  expect(texts(important, { id: '2', content: '交稿', due: 'today', status: 'snoozed' })[1]).toBe('今天到期 · 交稿');
   expect(texts({ ...important, status: 'done' })).toEqual(['草稿待发 · a.txt']);
 });

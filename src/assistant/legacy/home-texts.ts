@@ -1,4 +1,4 @@
-import { isOpenTodo, isoDay, type Todo } from '../../core/todos';
+import { isOpenTodo, isoDay, todoName, type Todo } from '../../core/todos';
 import type { DocumentEntry } from '../workspace/documents';
 
 // Texts of the assistant's earlier home.
@@ -48,11 +48,11 @@ export function priorities({ overdue, pending, todos, documents }: Affairs, toda
     found.push({ text, action: '确认', tone: isRisky ? 'warn' : 'accent', to: 'approvals' });
   }
 
-  const isDueToday = ({ due = '', status }: Todo) => status !== 'done' && (due === 'today' || due.slice(0, 10) === today);
-  const due = todos.find(isDueToday);
+  const isDueToday = ({ due = '' }: Todo) => due === 'today' || due.slice(0, 10) === today;
+  const due = todos.find((todo) => (isOpenTodo(todo) || todo.status === 'snoozed') && isDueToday(todo));
   const todo = due ?? todos.find(isImportant);
   if (todo) {
-    const text = `${due ? '今天到期' : '重要待办'} · ${todo.title || '待办'}${todo.owner ? `（${todo.owner}）` : ''}`;
+    const text = `${due ? '今天到期' : '重要待办'} · ${todoName(todo)}${todo.owner ? `（${todo.owner}）` : ''}`;
     found.push({ text, action: '处理', tone: 'warn', to: 'todohub' });
   }
   return found;

@@ -34,7 +34,7 @@ export function rolePane(record: Recording | null, chosen: string, choose: (role
 
 function runView(run: RoleRun): TemplateResult {
   const { role, recordId, progress, isRunning, problem, asking, wish } = run;
-  const status = statusOf(progress) ?? (isRunning ? 'running' : 'error');
+  const status = statusOf(progress) ?? (isRunning ? 'running' : problem ? 'error' : '?');
   const { label, tone } = STATES[status] ?? { label: status, tone: '' };
   const mayAsk = !isRunning && (status === 'done' || status === 'awaiting_approval');
   // A lost run with an order is looked up at the service first: until then, its problem isn't final.

@@ -53,7 +53,7 @@ function timeIn(when = ''): string {
 
 export function eventRow({ title, when, with_who = [], duration_min, note }: CalendarEvent): TemplateResult {
   const isDue = /截止|逾期|deadline|due/i.test([when, note, title].join(' '));
-  const facts = [when, [with_who].flat().filter(Boolean).join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
+  const facts = [when, [with_who].flat().filter(Boolean).join(' / '), `${Number(duration_min) || 30} 分钟`].filter(Boolean).join(' · ');
   return html`<li class="desk-row event ${isDue ? 'due' : ''}">
     <span class="time">${timeIn(when)}</span>
     <div class="body">

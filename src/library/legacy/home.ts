@@ -93,7 +93,7 @@ function todosBlock(): TemplateResult {
       @click=${() => openRecord(todo.record_id)}
     >
       <span class="chip ${riskOf(todo) === 'L2' ? 'danger' : 'warn'}">${riskOf(todo)}</span>
-      <span class="body"><span class="ttl">${todo.title || '(未命名待办)'}</span><small class="src">${todo.record_title || '录音'}</small></span>
+      <span class="body"><span class="ttl">${todo.title || todo.content || '(未命名待办)'}</span><small class="src">${todo.record_title || '录音'}</small></span>
     </button>`),
     note: '还没有抽取出的待办',
     more: total > shown.length ? { text: `查看全部 ${total} 条待办`, view: 'agent' } : undefined,

@@ -4,6 +4,7 @@ import { App, fmtTime, latest, navigateTo, on, type Visit } from '../../core';
 import { linesOf } from '../../core/legacy/digest';
 import { told } from '../../core/ui/told';
 import { dataOwner, listOf, loadJson, saveJson, textsOf } from '../../net';
+import { withoutNulls } from '../../shell/without-nulls';
 import { patternName, type Pattern } from '../pattern';
 import { percentOf } from '../percent';
 import './cards.css';
@@ -90,7 +91,7 @@ export function enter({ view, signal }: Visit): void {
 }
 
 function cards(memory: Memory): TemplateResult {
-  const { people, topics, threads, digest, portrait } = wellFormedMemory(memory);
+  const { people, topics, threads, digest, portrait } = wellFormedMemory(withoutNulls(memory));
   return html`<div class="phone-mem">
     ${peopleCard(people)}${digestCard(digest)}${portraitCard(portrait)}${topicsCard(topics)}${threadsCard(threads, digest)}
   </div>`;

@@ -3,7 +3,7 @@ import { fmtMonthDay, latest, openRecord, parseTime, type Visit } from '../../co
 import { openSheet } from '../../core/ui/sheet';
 import { unread } from '../../core/ui/state';
 import '../../core/ui/desk.css';
-import { API, listOf, read, send } from '../../net';
+import { API, listOf, read, send, textsOf } from '../../net';
 import './memory-graph.css';
 import { across, HEIGHT, placed, placeOf, WIDTH, type GraphNode, type Placed } from './over-time';
 
@@ -99,7 +99,7 @@ export function enter({ view, signal }: Visit): void {
         );
         if (!isNewest()) return;
         graph = snapshot;
-        focus = new Set(recall?.node_ids);
+        focus = new Set(textsOf(recall?.node_ids));
         answer = recall?.narrative ? html`“${query}” → ${recall.narrative}` : nothing;
       } catch {
         // The search for recordings reports its own failures.
@@ -114,7 +114,8 @@ export function enter({ view, signal }: Visit): void {
       const isLastQuestion = questions.begin();
       found = html`<p class="desk-none">正在检索录音…</p>`;
       paint();
-      const hits = await send<{ hits?: Hit[] }>('POST', API.search, { query, top_k: 6 }).then(({ hits }) => listOf(hits), () => undefined);
+      const hits = await send<{ hits?: Hit[] }>('POST', API.search, { query, top_k: 6 })
+        .then(({ hits }) => listOf(hits, { texts: ['id'], numbers: ['score'] }), () => undefined);
       if (!isLastQuestion()) return;
       found = hits ? recordings(hits) : html`<p class="desk-none" role="alert">检索失败,请重试</p>`;
       paint();
@@ -142,7 +143,7 @@ function recordings(hits: Hit[]): TemplateResult {
 }
 
 function draw({ nodes, edges, timeline }: Snapshot, focus: Set<string>): TemplateResult {
-  const all = listOf(nodes);
+  const all = listOf(nodes, { texts: ['id', 'label'] });
   const ticks = listOf(timeline);
   const places = new Map(all.map((node) => [node.id, placeOf(node)]));
   const now = ticks.at(-1);
@@ -155,7 +156,7 @@ function draw({ nodes, edges, timeline }: Snapshot, focus: Set<string>): Templat
       ? svg`<circle class="kx7-recall-pulse" cx=${across(now.x)} cy="238" r="6" />
           <circle class="now" cx=${across(now.x)} cy="238" r="3.5" />`
       : nothing}
-    ${listOf(edges).map(({ from, to, strong }) => {
+    ${listOf(edges, { texts: ['from', 'to'] }).map(({ from, to, strong }) => {
       const [start, end] = [places.get(from), places.get(to)];
       if (!start || !end) return nothing;
       const path = `M${start.join()}Q${(start[0] + end[0]) / 2},${(start[1] + end[1]) / 2 - (strong ? 0 : 14)} ${end.join()}`;

@@ -74,8 +74,8 @@ function content(
   selected: string | undefined,
   choose: (id: string) => void,
 ): TemplateResult {
-  const people = listOf(nodes);
-  const pairs = listOf(edges);
+  const people = listOf(nodes, { texts: ['id', 'label'], numbers: ['weight'] });
+  const pairs = listOf(edges, { texts: ['source', 'target'], numbers: ['weight'] });
   if (people.length === 0)
     return html`<div class="state">${icon('person')}<strong>还没有可成图的人物关系。</strong><span>多录几场有多人参与的会议，这里会长出你的人脉网络。</span></div>`;
   return html`<div class="card" id="kx-graph-wrap">

@@ -3,7 +3,7 @@ import { fmtMonthDay, icon, openRecord, parseTime, type Recording, type Visit } 
 import { copyText } from '../../core/device/copy-text';
 import { readPage } from '../../core/records/read-page';
 import { screenHead } from '../../core/ui/screen-head';
-import { isOpenTodo, todos, type Todo } from '../../core/todos';
+import { isOpenTodo, todoName, todos, type Todo } from '../../core/todos';
 import { API, inForm, listOf, read } from '../../net';
 import type { Digest } from './cards-data';
 import '../../core/ui/desk.css';
@@ -105,8 +105,8 @@ function points({ patterns, count }: Digest): TemplateResult {
 function reminders(open: Todo[]): TemplateResult {
   if (open.length === 0) return html`<p>暂无待跟进事项</p>`;
   return html`<ul>
-    ${open.slice(0, MOST).map(({ title, record_title }) => html`<li>
-      <div><b class="mark due">!</b><span>${title}${record_title ? html`<small>（${record_title}）</small>` : nothing}</span></div>
+    ${open.slice(0, MOST).map(({ title, content, record_title }) => html`<li>
+      <div><b class="mark due">!</b><span>${todoName({ title, content })}${record_title ? html`<small>（${record_title}）</small>` : nothing}</span></div>
     </li>`)}
   </ul>`;
 }
