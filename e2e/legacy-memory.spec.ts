@@ -200,6 +200,28 @@ test('a search in the memory graph shows the answer with its recordings', async 
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'summary');
 });
 
+test('the memory cards and both graphs show what scripts and the service send in other types', async ({ page, person }) => {
+  const answer = (path: string, data: object) =>
+    page.route(`**/kestrix/${path}*`, (route) => route.fulfill({ json: { ok: true, data } }));
+  const nodes = ['2026', '小林', '报价'].map((label, index) => ({ id: index, label: Number(label) || label, x: '0.5', y: index / 3, weight: '2' }));
+  const pair = { from: '0', to: 1, source: '0', target: 1, weight: '1' };
+  await answer('graph', { nodes, edges: [pair] });
+  await answer('graph/snapshot', { nodes, edges: [pair] });
+  await answer('graph/recall', { nodes, edges: [pair], recall: { node_ids: ['1'] } });
+  await answer('search', { hits: [{ id: 7, title: '周会', score: '0.876' }] });
+  await person.open();
+  const relations = await visit(page, 'graph');
+  await expect(relations.locator('.kx-gnode, .kx-gedge')).toHaveCount(4);
+  await visit(page, 'memory');
+  await showLegacy(page, 'kx-mem-graph', 'kx-mem-cards');
+  await expect(page.locator('.kx7-node, .kx7-edge')).toHaveCount(4);
+  await page.evaluate(() => window.KestrixV7.Graph.recall('小林'));
+  await expect(page.locator('.kx7-node.is-focus')).toHaveAttribute('aria-label', '小林');
+  await expect(page.getByRole('button', { name: '《周会》' })).toContainText('0.88');
+  await page.evaluate(() => window.__kx_app._renderMemPortrait({ fulfillment_rate: null, completion_rate: 64 } as object));
+  await expect(page.locator('#kx-mem-cards')).toContainText('64%');
+});
+
 test('the memory cards survive a failed read, and ignore the stored copy of another user', async ({ page, person, site }) => {
   person.has({ people: ['小林', '老王'], topics: ['报价'], decisions: ['先发报价'] }, { people: ['小林'], topics: ['报价'] });
   await person.open();
