@@ -2,7 +2,7 @@ import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/lists/each-once';
 import { readPage } from '../core/records/read-page';
 import { isOpenTodo, todos, type Todo } from '../core/todos';
-import { API, asText, dataOwner, identified, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
+import { API, asText, dataOwner, identified, inForm, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import { withoutNulls } from '../shell/without-nulls';
 import { countDrafts, type RunSummary } from './runs/agent-run';
 
@@ -65,8 +65,8 @@ export interface Initiative {
 
 /** Lists are in the service's order. The names of the fields are also those of the stored snapshot. */
 export interface Briefing {
-  /** The number of drafts that wait for approval, including those of runs too old to be in `runs`. */
-  pending: number;
+  /** The number of drafts that wait for approval, including those of runs too old to be in `runs`. Older services don't tell it. */
+  pending?: number;
   runs: RunSummary[];
   /** Pending follow-ups. */
   inits: Initiative[];
@@ -99,7 +99,7 @@ const ask = <Data extends object>(address: string, anew?: boolean) => read<Data>
 async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, anew);
   const runs = listOf(data.runs, { texts: ['record_id', 'record_title'], numbers: ['tool_calls', 'artifacts'] });
-  return { runs, pending: Number(data.pending_total) || 0 };
+  return { runs, pending: inForm(data, { numbers: ['pending_total'] }).pending_total };
 }
 
 async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
@@ -157,7 +157,7 @@ function withoutSettled(about: Briefing): Briefing {
   return {
     ...about,
     runs,
-    pending: Math.max(0, about.pending - countDrafts(about.runs) + countDrafts(runs)),
+    pending: about.pending && Math.max(0, about.pending - countDrafts(about.runs) + countDrafts(runs)),
     inits: about.inits.filter(isOpen),
     recents: about.recents.filter(({ id }) => !recordings.isHidden(id)),
   };

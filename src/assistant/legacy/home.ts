@@ -6,7 +6,7 @@ import { API, read } from '../../net';
 import { whenAvailable } from '../../shell';
 import { briefing } from '../briefing';
 import '../../core/ui/desk.css';
-import { pendingOf } from '../runs/agent-run';
+import { countDrafts, pendingOf } from '../runs/agent-run';
 import { documentsOf, type DocumentEntry } from '../workspace/documents';
 import { inShort, isNew, priorities, type Affairs } from './home-texts';
 import { latestRuns } from './latest-runs';
@@ -56,8 +56,9 @@ async function readOwn(): Promise<Own> {
 
 function home(own: Own | 'loading' | 'failed', retry: () => void): TemplateResult {
   const about = briefing.now;
+  const pending = about?.pending ?? countDrafts(about?.runs ?? []);
   const affairs = typeof own === 'object' && about
-    ? { ...own, pending: about.pending, todos: (todos.list ?? []).map(todos.now), runs: about.runs.length }
+    ? { ...own, pending, todos: (todos.list ?? []).map(todos.now), runs: about.runs.length }
     : undefined;
   const newcomer = affairs && isNew(affairs);
   return html`<div id="kx-agx-actionbar">
