@@ -14,6 +14,8 @@ export async function builtOnce(folder: string, build: (folder: string) => Promi
       continue;
     }
     try {
+      // Another worker may have finished it since the loop's check.
+      if (existsSync(folder)) continue;
       await build(unfinished);
       renameSync(unfinished, folder);
     } finally {
