@@ -112,6 +112,38 @@ test('a recording in progress shows its own captions and the remaining time, the
   await expect(summary).toBeVisible();
 });
 
+test('after a step back, a recording in progress shows its captions again and plays on', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
+  await person.open();
+  const id = await upload(page, '周会', '第一句话。');
+  await page.evaluate(([recId, url]) => {
+    window.__kxPending.get(recId)!.localAudio = { url, dur: 60 };
+    void window.__kxPending.open(recId);
+  }, [id, `data:audio/wav;base64,${silence(60, 8000).toString('base64')}`] as const);
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  const position = page.locator('.kx-zdt .z-ptime');
+  await expect(position).toContainText(/00:0[1-9] /);
+  const leaveAndReturn = async () => {
+    await page.evaluate(() => window.__kxNavigateTo('me'));
+    await page.goBack();
+  };
+  await leaveAndReturn();
+  const summary = page.locator('[data-proto-state="summary"]');
+  await expect(summary).toContainText('第一句话。');
+  await expect(position).not.toContainText('00:00 ');
+  await expect(page.getByRole('button', { name: '暂停', exact: true })).toBeVisible();
+  await page.getByRole('tab', { name: '纪要' }).tap();
+  await expect(summary).toContainText('预计还需约');
+
+  // Details that were shown come back as details.
+  const other = await upload(page, '晨会');
+  await page.evaluate((recId) => window.__kx_app._switchTo('summary', recId), other);
+  await expect(summary).toContainText('纪要正在生成');
+  await leaveAndReturn();
+  await expect(summary).toContainText('纪要正在生成');
+});
+
 test('while minutes are made, only layers are animated', async ({ page, person, site }) => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   site.service.stepMs = 1e9;

@@ -154,9 +154,8 @@ class Player {
     emit('playback-changed');
   }
 
-  /** Plays a recording from this device until `dropLocalAudio`; afterwards from the service. */
+  /** Loads a recording's sound from this device until `dropLocalAudio`; afterwards from the service. Loaded sound goes on. */
   useLocalAudio(id: string, url: string): void {
-    if (this.record?.id === id) this.reset();
     this.localAudio.set(id, url);
   }
 

@@ -81,10 +81,12 @@ function recordContent(record: Recording): Content {
   };
 }
 
+const progressOf = (id: string) => `progress of ${id}`;
+
 function progressContent(progress: Progress): Content {
   return {
     ...progressHead(progress),
-    of: `progress of ${progress.recId}`,
+    of: progressOf(progress.recId),
     tabs: TABS.map(({ id, name }) => ({ id, name, disabled: id === 'chat' })),
     body: progressBody(progress, shown.tab),
     bodyClass: 'gen',
@@ -133,6 +135,10 @@ function switchTo({ of, tabs }: Content, visit: Visit): void {
   readings.set(of, reading);
   shown.tab = reading.tab;
 }
+
+/** After a step back, progress is shown again, unless details were shown too or a script shows progress of its own. */
+const hadProgress = ({ returning, of = '' }: Visit) =>
+  returning && readings.has(progressOf(of)) && !readings.has(of) && !shownProgress();
 
 function noteScrollPosition(view: HTMLElement): void {
   const body = $('.kx-zdt-scr', view);
@@ -236,7 +242,7 @@ export function enterRecord(visit: Visit): void {
     endSearch();
     player.leave();
   });
-  takeUpOpened();
+  takeUpOpened(hadProgress(visit) ? visit.of : undefined);
   paint(visit);
   const body = $('.kx-zdt-scr', view);
   // While the screen was left, browsers forgot how far it was scrolled.

@@ -71,7 +71,6 @@ function begin(options: ProgressOptions): void {
     hasSound: false,
     scope,
   };
-  shown.tab = 'summary';
   on('view-entered', ({ view }) => view !== 'summary' && close(), signal);
   on('record-changed', followOpenRecord, signal);
   on('pending-changed', followQueue, signal);
@@ -81,15 +80,20 @@ function begin(options: ProgressOptions): void {
 
 function start(options: ProgressOptions = {}): void {
   begin(options);
+  shown.tab = 'summary';
   navigateTo('summary');
 }
 
-/** Shows the progress of the recording that the user has just opened from a list, if it isn't finished. */
-export function takeUpOpened(): void {
-  const opened = pending.takeOpened();
-  if (!opened) return;
+/**
+ * Shows the progress of the recording that the user has just opened from a list, or gone back to (`again`), if there is nothing
+ * to read yet.
+ */
+export function takeUpOpened(again?: string): void {
+  const opened = pending.takeOpened(again);
+  if (!opened || opened.entry.draftSeen) return;
   const { recId, kind, title, durationSec, localAudio } = opened.entry;
   begin({ kind, recId, title, dur: durationSec });
+  if (!again) shown.tab = 'summary';
   if (localAudio) attachAudio(localAudio.url, localAudio.dur || durationSec);
   else offerStoredSound(App.activeRecord);
   followQueue(opened.reached);

@@ -47,9 +47,12 @@ async function open(recId: string): Promise<void> {
 /** The recording whose progress the summary view is to show, until that view takes it. */
 let opened = '';
 
-/** Undefined if its minutes were finished, or another recording was opened, while the view was loading. */
-function takeOpened(): { entry: PendingEntry; reached: PendingEvent } | undefined {
-  const entry = recordingHere() === opened && entryOf(opened);
+/**
+ * Also takes a recording that the user has gone back to. Undefined if its minutes were finished, or another recording was
+ * opened, while the view was loading.
+ */
+function takeOpened(recId = opened): { entry: PendingEntry; reached: PendingEvent } | undefined {
+  const entry = recordingHere() === recId && entryOf(recId);
   opened = '';
   return entry ? { entry, reached: stepOf(entry) } : undefined;
 }
