@@ -1,5 +1,7 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
+import { settle } from './timing';
+import { moveClock } from './upload-queue';
 
 /** Lets the guard check twice. */
 const guardChecks = (page: Page) => page.clock.runFor(6000);
@@ -96,3 +98,22 @@ test('an interrupted recording is reported as interrupted, not as a silent one t
   await expect(page.getByText('录音中断，请检查麦克风权限')).toBeVisible();
   await expect(page.getByText('录音继续')).toHaveCount(0);
 });
+
+for (const recorder of ['shell', 'page']) {
+  test(`a shell that reports silence ${recorder === 'shell' ? 'causes a' : 'causes no'} warning while the ${recorder} records`, async ({ page, person }) => {
+    await page.clock.install();
+    await person.putInShell();
+    await page.addInitScript((who) => {
+      window.KestroNative!.getCurrentLevel = () => ({ peak: 0, rms: 0 });
+      if (who === 'page') delete window.KestroNative!.startRecording;
+    }, recorder);
+    await person.open('/odalen/app/?embed=android');
+    await page.getByRole('button', { name: '开始录音' }).first().tap();
+    await page.waitForFunction(() => window.__kx_app.recording);
+    await page.clock.runFor(3000);
+    await moveClock(page, 15_000);
+    await page.clock.runFor(3000);
+    await settle(page);
+    await expect(page.getByText('几乎收不到声音')).toHaveCount(recorder === 'shell' ? 1 : 0);
+  });
+}

@@ -46,7 +46,8 @@ class Guard {
       notices.show(LONG, '录音快到单条上限 · 请点「完成」保存，再开始新的录音');
       warnOnOtherViews(session);
     }
-    const microphone = this.microphone.poll();
+    // While the page records, shells still report the level of their own recorder, which is idle.
+    const microphone = session.kind === 'native' ? this.microphone.poll() : 'normal';
     const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
     if (session !== guard?.session || recorder.state !== 'recording') return;
     const { kept } = session;
