@@ -302,6 +302,10 @@ test('scripts outside the bundle can show the progress of a recording', async ({
   await expect(hero).toContainText('正在转写本次录音');
   await page.evaluate(() => window.kxTxHero.enterFailed('没有网络'));
   await expect(hero).toContainText('没有网络');
+  await page.evaluate(() => void window.__kxPending.placeholder());
+  await expect(hero).toContainText('上传中');
+  await page.evaluate(() => window.__kxPending.clearPlaceholder());
+  await expect(hero, 'after a failed upload').toContainText('转写失败');
   await page.evaluate(() => window.kxTxHero.enterReady(window.__kx_app.records[0]));
   await expect(hero.locator('.chip')).toHaveText(['3 字', '1 个待办', '01:00']);
   await hero.getByRole('button', { name: '查看本次纪要' }).tap();

@@ -39,7 +39,9 @@ whenUserLeaves(dismiss);
 
 function follow(step: PendingEvent): void {
   const { recId, state } = step;
-  // "gone" means that the recording is no longer followed: the card keeps its last state.
+  // An upload that ends without a record has failed.
+  if (state === 'gone' && progress?.is === 'transcribing' && progress.step?.state === 'uploading') return enterFailed();
+  // Otherwise "gone" means that the recording is no longer followed: the card keeps its last state.
   if (!state || state === 'gone' || (!recId && state !== 'uploading')) return;
   if (state === 'done') enterReady(step.data ?? recordings.get(recId!));
   else if (state === 'tr_failed') show({ is: 'failed', why: '', recId });
