@@ -719,8 +719,14 @@ test('an action that is ticked in one report isn\'t ticked in the other', async 
 });
 
 test('a newcomer\'s memory is empty, not failed, if only something else can\'t be read', async ({ page, person, site }) => {
-  site.service.faults.add({ path: 'workspace/runs', status: 502, body: '' });
+  // Who records only themselves has topics, but no people.
+  site.service.faults.add({ path: 'aggregates/topics', status: 502, body: '' });
   await person.open();
+  await go(page, 'memory');
+  await expect(page.getByText('加载失败')).toBeVisible();
+  site.service.faults.clear();
+  site.service.faults.add({ path: 'workspace/runs', status: 502, body: '' });
+  await go(page, 'agent');
   await go(page, 'memory');
   await expect(page.locator('#od-mem-people')).toHaveText('录音中出现的人物会自动归档到这里');
   site.service.faults.add({ path: 'aggregates/people', status: 502, body: '' });

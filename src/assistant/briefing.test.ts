@@ -18,7 +18,7 @@ test('a late reply doesn’t bring decided drafts back, and a failed read isn’
   held[0]!();
   expect(await reading).toBe(false);
   expect(briefing.now?.pending).toBe(0);
-  expect(briefing.outcome).toEqual({ matters: 'failed', drafts: 'read', people: 'read' });
+  expect(briefing.outcome).toEqual({ matters: 'failed', drafts: 'read', people: 'read', memory: 'read' });
 });
 
 test('a settled follow-up stays hidden while the service still lists it, also after a restart', async () => {

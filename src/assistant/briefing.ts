@@ -114,12 +114,14 @@ const URGENT: Read[] = [readRuns, readInitiatives, () => todos.load().then(() =>
 const readPeople: Read = async () =>
   ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) });
 
+const readTopics: Read = async () => {
+  const { topics } = await ask<{ topics?: TopicStat[] }>(API.aggTopics);
+  return { topics: listOf(topics, { numbers: ['count'] }).filter(({ name }) => name) };
+};
+
 const REST: Read[] = [
   readPeople,
-  async () => {
-    const { topics } = await ask<{ topics?: TopicStat[] }>(API.aggTopics);
-    return { topics: listOf(topics, { numbers: ['count'] }).filter(({ name }) => name) };
-  },
+  readTopics,
   async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
   async () => ({ recents: (await readPage(API.recordsRecent, { timeoutMs: LIMIT_MS })).records }),
 ];
@@ -195,9 +197,10 @@ export const briefing = {
     return known && withoutSettled(known);
   },
 
-  /** Only when it is 'read' does an empty list mean that there is nothing. */
-  get outcome(): { matters: Outcome; drafts: Outcome; people: Outcome } {
-    return { matters: outcomeOf(...URGENT), drafts: outcomeOf(readRuns), people: outcomeOf(readPeople) };
+  /** Only when it is 'read' does an empty list mean that there is nothing. `memory`: people and topics. */
+  get outcome(): { matters: Outcome; drafts: Outcome; people: Outcome; memory: Outcome } {
+    const [people, memory] = [outcomeOf(readPeople), outcomeOf(readPeople, readTopics)];
+    return { matters: outcomeOf(...URGENT), drafts: outcomeOf(readRuns), people, memory };
   },
 
   /**

@@ -50,7 +50,7 @@ function screen(about: Briefing | undefined, state: State, retry: () => void): T
         ${icon('search')}
       </button>`,
     })}
-    ${isBlank && state === 'failed' && briefing.outcome.people !== 'read'
+    ${isBlank && state === 'failed' && briefing.outcome.memory !== 'read'
       ? unread(retry, '加载失败', '请检查网络后再试')
       : html`
         <section class="card mem-graph" id="od-mem-graph">
