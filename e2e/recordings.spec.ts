@@ -179,6 +179,29 @@ test('the list shows changes by other devices on return to the page, or when a d
   await expect(row(page, '会议 127')).toHaveCount(0);
 });
 
+test('a recording that was deleted on another device is gone after a start; who is reading it may finish', async ({ page, person, site }) => {
+  person.has(...meetings(2));
+  const { records } = site.service.store.account(person.phone);
+  const stored = () => page.evaluate(() => localStorage.getItem('kx_active_cache_v1') ?? '');
+  await person.open();
+  await row(page, '会议 1').tap();
+  await expect.poll(stored).toContain('会议 1');
+  await back(page);
+  records.shift();
+  await page.reload();
+  await expect.poll(stored).toContain('会议 2');
+  expect(await page.evaluate(() => window.__kx_app.activeRecord?.title)).toBe('会议 2');
+
+  await row(page, '会议 2').tap();
+  await expect(page.getByText('讨论了排期。')).toBeVisible();
+  records.shift();
+  await page.reload();
+  await expect.poll(stored).toBe('');
+  await expect(page.getByText('讨论了排期。')).toBeVisible();
+  await page.reload();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+});
+
 test('recordings that were opened before can be read offline', async ({ page, person, context }) => {
   person.has(...meetings(3));
   await person.open();

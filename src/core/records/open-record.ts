@@ -1,4 +1,4 @@
-import { asText, loadItem, loadJson, saveItem, saveJson, ServiceError, whenUserLeaves } from '../../net';
+import { asText, loadItem, loadJson, saveItem, saveJson, whenUserLeaves, type ServiceError } from '../../net';
 import { App, define } from '../app';
 import { navigateBack } from '../places/back-stack';
 import { emit, on, type AppEvents } from '../events';
@@ -69,14 +69,21 @@ async function open(own: Opening): Promise<void> {
   makeOpen(id);
   const failure = await recordings.read(id).then(() => undefined, (error: ServiceError) => error);
   if (opening !== own) return;
-  const refusal = failure instanceof ServiceError && failure.isRefusal ? failure : undefined;
-  const isThere = App.activeRecord !== null;
-  if (failure && !isThere && !own.silent) toast(refusal?.message || (failure.status === 0 ? '离线 · 该记录未缓存，联网后可看' : '打开失败'));
-  // Deleted on another device. A user who is reading it may go on.
-  if (failure && !isThere) await fallBack(own, refusal?.code === 'NOT_FOUND');
+  const isGone = failure?.code === 'NOT_FOUND';
+  if (isGone) {
+    // Deleted on another device. A user who is reading it may go on, but it isn't stored for the next start.
+    if (!own.hasPlace || !App.activeRecord) recordings.drop(id);
+    saveItem(ACTIVE_CACHE, null);
+    stored = App.activeRecord;
+  }
+  if (failure && !App.activeRecord) {
+    const reason = failure.isRefusal ? failure.message : failure.status === 0 && '离线 · 该记录未缓存，联网后可看';
+    if (!own.silent) toast(reason || '打开失败');
+    await fallBack(own, isGone);
+  }
   if (opening !== own) return;
   opening = undefined;
-  if (!isThere) emit('record-changed', App.activeRecord);
+  if (!App.activeRecord) emit('record-changed', null);
 }
 
 let stored: Recording | null = null;
@@ -93,7 +100,6 @@ function storeSoon(): void {
 
 /** After a failed opening: leaves the place of a deleted recording, or reopens the one before. A place of its own offers a retry. */
 async function fallBack({ id, before, hasPlace }: Opening, isGone: boolean): Promise<void> {
-  if (isGone) recordings.drop(id);
   if (hasPlace && !isGone) return;
   // Several history entries in a row may have this subject.
   while (hasPlace && recordingHere() === id) await new Promise<void>((resolve) => navigateBack('rec', resolve));
