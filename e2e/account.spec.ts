@@ -280,6 +280,21 @@ test('one-key sign-in doesn\'t replace an open form; its session survives the lo
   expect(await closedAfter(() => window.KestroAuth.logout())).toEqual(['auth/onekey 200']);
 });
 
+test('one-key sign-in waits until the user has agreed to a changed agreement', async ({ page, person, site }) => {
+  await person.putInShell();
+  await page.addInitScript(() => void Object.assign(localStorage, { kestro_consent: '1', od_consent_v: '1.1', ...localStorage }));
+  const before = site.service.log.length;
+  const signIns = () => site.service.log.slice(before).filter(({ path }) => path === 'auth/onekey').length;
+  await page.goto('/odalen/app/?embed=android');
+  await expect(page.getByRole('dialog', { name: '协议更新提示' })).toBeVisible();
+  await expect(page.locator('#kx-gate-login')).toBeAttached();
+  await settle(page);
+  expect(signIns()).toBe(0);
+  await agree(page);
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+  expect(signIns()).toBe(1);
+});
+
 test('while one-key sign-in waits for the service, no other number can be typed; after a failure it can', async ({ page, person, site }) => {
   await person.putInShell();
   const line = gate();

@@ -362,3 +362,21 @@ test('a user who has agreed in the sign-in form isn’t asked again, which would
   await expect(page.locator('#od-consent')).toHaveCount(0);
   await expect(phone).toHaveValue(person.phone);
 });
+
+test('a late question about a changed agreement doesn’t interrupt a user who is agreeing in the sign-in form, nor does it come later', async ({
+  page, person, late,
+}) => {
+  await person.putInShell();
+  await page.addInitScript(() => void Object.assign(localStorage, { kestro_consent: '1', od_consent_v: '1.1', ...localStorage }));
+  const come = await late(() => page.goto('/odalen/app/?embed=android'), /consent-gate/);
+  await page.getByLabel('我已阅读并同意').check();
+  await page.getByLabel('请输入手机号').fill(person.phone);
+  await come();
+  await expect(page.locator('#od-consent')).toHaveCount(0);
+  await page.getByLabel('短信验证码').fill('123456');
+  await button(page, '继续').tap();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+  await ready(page);
+  await settle(page);
+  await expect(page.locator('#od-consent')).toHaveCount(0);
+});

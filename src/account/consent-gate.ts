@@ -1,13 +1,16 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { icon, LAYER, openOverlay } from '../core';
+import { $, icon, LAYER, openOverlay } from '../core';
 import { acceptLegal, openLegal } from '../legal';
 import { KestroAuth } from '../net';
 import { plugin } from '../shell';
 import { CONSENT_VERSION, noteAgreed, type ConsentStep } from './consent';
 
-/** Asks for consent before anything that collects data starts. Can't be dismissed. */
-export function showConsentGate(step: ConsentStep): void {
-  if (document.getElementById('od-consent')) return;
+/** Asks for the required consent before anything that collects data starts. Can't be dismissed. */
+export function showConsentGate(required: () => ConsentStep | undefined): void {
+  const step = required();
+  if (!step || $('#od-consent')) return;
+  // The user has gone on in the sign-in form, which notes their consent before it sends anything.
+  if ($<HTMLInputElement>('#kx-gate-agree')?.checked) return;
   const title = step === 'upgrade' ? '协议更新提示' : '欢迎使用Halvane';
   const { element, close } = openOverlay({ name: 'consent', layer: LAYER.gate, label: title, dismissible: false });
   element.id = 'od-consent';
@@ -18,7 +21,7 @@ export function showConsentGate(step: ConsentStep): void {
     KestroAuth.grantConsent().catch(() => undefined);
     noteAgreed();
     acceptLegal();
-    if (step === 'first-run') window.__kxRunOneKey?.();
+    window.__kxRunOneKey?.();
   };
   const explain = () => render(refusal(ask), element);
   const leave = () => {

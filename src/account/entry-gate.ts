@@ -4,6 +4,7 @@ import { shareToken } from '../core/ui/share-token';
 import { told } from '../core/ui/told';
 import { acceptLegal, openLegal } from '../legal';
 import { clearTokens, KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
+import { consentStep, noteAgreed } from './consent';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
 import { atSignIn, openForgotPassword } from './index';
 import { isCode, isPhone, SmsCodeButton } from './sms-code';
@@ -60,6 +61,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     const row = $('#kx-gate-agreebox', cover)!;
     if ($<HTMLInputElement>('#kx-gate-agree', row)!.checked) {
       KestroAuth.grantConsent().catch(() => undefined);
+      noteAgreed();
       acceptLegal();
       return true;
     }
@@ -224,7 +226,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
   void findKept();
 
   // Before the user's consent, the consent dialog does this. The user may have agreed while this module was loading.
-  if (!loadTokens().access && KestroAuth.hasConsent()) void runOneKey();
+  if (!loadTokens().access && !consentStep()) void runOneKey();
   else paint();
   return () => void runOneKey();
 }

@@ -60,13 +60,9 @@ export function coverApp(): void {
   void fetchInto(cover, () => import('./entry-gate')).then((gate) => (window.__kxRunOneKey = gate?.showEntryGate(cover, close)));
 }
 
-/** Asks for the consent that `required` names. It is called again once the dialog's code has come: the user may have agreed in the form. */
+/** Asks for the consent that `required` names. The dialog's code calls it again: the user may have agreed in the form meanwhile. */
 function askConsent(required: () => ConsentStep | undefined): void {
-  if (!required()) return;
-  void import('./consent-gate').then(({ showConsentGate }) => {
-    const step = required();
-    if (step) showConsentGate(step);
-  }, ignoreFailure);
+  if (required()) void import('./consent-gate').then((gate) => gate.showConsentGate(required), ignoreFailure);
 }
 
 export function installAccount(): void {
