@@ -41,14 +41,16 @@ function furnish(account: Account, mark: string): void {
   workOf(account).projects.push({ name: `${mark}项目`, confirmed_at: Date.now() });
   workOf(account).events.push({ title: `${mark}日程`, when: new Date().toISOString(), with_who: [COMMON.person], duration_min: 30 });
   learnedOf(account).preferences.push({ ...common, id: `${id}-p`, kind: 'critic_rule', statement: `${mark}偏好` });
-  learnedOf(account).initiatives.push({
-    id: `${id}-i`,
-    kind: 'follow_up_overdue_commitment',
-    title: `${mark}跟进`,
-    target: { person_name: COMMON.person },
-    draft_body: `${mark}草稿`,
-    status: 'pending',
-  });
+  for (const kind of ['follow_up_overdue_commitment', 'follow_up']) {
+    learnedOf(account).initiatives.push({
+      id: `${id}-${kind}`,
+      kind,
+      title: `${mark}跟进`,
+      target: { person_name: COMMON.person },
+      draft_body: `${mark}草稿`,
+      status: 'pending',
+    });
+  }
   notify(account, { category: 'system', title: `${mark}消息` });
   account.shelves['vocab'] = { packs: [], terms: [`${mark}词`], base_count: 1200 };
   account.shelves['translate-sessions'] = ['text', 'conversation', 'listen'].map((kind) => ({
@@ -256,6 +258,8 @@ testTwoUsers('the next user of a page sees no data of the previous one, whose un
   });
   await page.evaluate((id) => window.__kx_app.deleteRecord({ id }), deleted);
   await page.locator('.kx-cfm-ok').tap();
+  const followUps = page.locator('#kx-bb-init-badge');
+  await expect(followUps).toHaveText('1');
   await signOut(page);
   hasLeft.open();
 
@@ -264,6 +268,7 @@ testTwoUsers('the next user of a page sees no data of the previous one, whose un
   // Without replies, the screens show what the page has stored.
   await page.route('**/api/v1/**', (route) => (route.request().method() === 'GET' ? route.abort() : route.fallback()));
   await signIn(page, second);
+  await expect(followUps).toBeHidden();
   // One step back skips everything that the first user had opened.
   await page.evaluate(() => history.back());
   await expect.poll(() => page.evaluate(() => (history.state as { kxDepth?: number } | null)?.kxDepth)).toBe(0);

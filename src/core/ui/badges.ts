@@ -1,4 +1,4 @@
-import { API, read } from '../../net';
+import { API, read, whenUserLeaves } from '../../net';
 import { define } from '../app';
 import { countOf } from '../records';
 
@@ -36,4 +36,5 @@ async function prefetchBadges(): Promise<void> {
 
 export function installBadges(): void {
   define({ _updateBadge: updateBadge, _prefetchBadges: prefetchBadges });
+  whenUserLeaves(() => updateBadge('kx-bb-init-badge', 0));
 }
