@@ -107,6 +107,7 @@ test('the last year with a person leads to its recordings; a failed read is repo
   await open();
   await expect(sheet).toContainText('1 次会议');
   await expect(sheet.locator('#kx-tt-comm')).toContainText('发报价');
+  await expect(sheet.locator('#kx-tt-dec')).toContainText('先发报价');
   await shoot(page, 'travel');
   await sheet.getByRole('button', { name: '报价会' }).tap();
   await expect(page.locator('.phone-view.active[data-proto-state="summary"]')).toContainText('谈了报价');

@@ -114,7 +114,7 @@ export function timeTravelOf(account: Account, person: string, topic: string | n
       .map(({ content, status, made_at_record, evidence }) => (
         { content, status, made_at: whenMade(made_at_record), evidence_count: evidence.length }
       )),
-      cisions_evolution: meetings.flatMap(({ created_at, decisions = [] }) =>
+    decisions_evolution: meetings.flatMap(({ created_at, decisions = [] }) =>
       decisions.map((content) => ({ content, made_at: created_at }))),
     narrative: '',
   };
