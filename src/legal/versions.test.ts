@@ -23,3 +23,11 @@ test.each([
   acceptLegal();
   expect(needsNotice()).toBe(false);
 });
+
+test('a corrected document, whose version differs only in the third number, needs no notice', () => {
+  acceptLegal();
+  const { privacy } = LEGAL_VERSIONS;
+  LEGAL_VERSIONS.privacy = `${privacy}.1`;
+  expect(needsNotice()).toBe(false);
+  LEGAL_VERSIONS.privacy = privacy;
+});
