@@ -93,13 +93,16 @@ test('a recording in progress shows its own captions and the remaining time, the
   await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   const summary = page.locator('[data-proto-state="summary"]');
   await expect(summary).toContainText('预计还需约');
-  const added = await page.evaluate(() => {
-    const secondsLeft = () => Number(document.querySelector('.gen-eta b')!.textContent);
-    const [before, earlier] = [secondsLeft(), Date.now() - 3_600_000];
-    Date.now = () => earlier;
-    window.__kxZdtGen.progress();
-    return secondsLeft() - before;
-  });
+  const added = await page.evaluate((recId) => {
+    const { startedAt } = window.__kxPending.get(recId)!;
+    const secondsLeftAt = (now: number) => {
+      Date.now = () => now;
+      window.__kxZdtGen.progress();
+      return Number(document.querySelector('.gen-eta b')!.textContent);
+    };
+    const before = secondsLeftAt(startedAt);
+    return secondsLeftAt(startedAt - 3_600_000) - before;
+  }, id);
   expect(added, 'seconds, when the device’s clock is set back by an hour').toBeLessThan(10);
   await page.getByRole('tab', { name: '转写' }).tap();
   await expect(summary).toContainText('第一句话。第二句话。');
