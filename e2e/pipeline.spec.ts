@@ -81,6 +81,17 @@ test('a finished recording is listed even if the list of recordings cannot be re
   await expect(page.locator('.kx-rl-row')).toContainText('周会');
 });
 
+test('a recording that is deleted on another device during its processing leaves the open list', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
+  await person.open();
+  await upload(page, '周会');
+  await page.evaluate(() => window.__kx_app.loadList());
+  await expect(page.locator('.kx-rl-row')).toContainText('周会');
+  site.service.store.account(person.phone).records.length = 0;
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.locator('.kx-rl-row')).toHaveCount(0);
+});
+
 test('a recording in progress shows its own captions and the remaining time, then its minutes', async ({ page, person, site }) => {
   person.has({ title: '另一条', summary: '旧纪要' });
   site.service.stepMs = 1e9;

@@ -95,7 +95,9 @@ function refresh(entry: PendingEntry): void {
 function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   if (record === 'gone') {
     announceEntry(entry);
-    return leave(entry);
+    leave(entry);
+    // The open list still has its row.
+    return rereadList();
   }
   entry.state = stateOf(record) === 'tr_failed' ? 'tr_failed' : 'done';
   // The user has deleted the recording.
