@@ -94,6 +94,8 @@ test('an import without minutes is done after its transcription, also in a secon
   await other.goto('/odalen/app/');
   await expect.poll(() => states(other)).toEqual(['备忘 processing']);
   site.service.stepMs = 1;
+  await other.getByText('转写已完成 · 查看').tap();
+  await expect(other.getByRole('tab', { name: '转写' })).toHaveAttribute('aria-selected', 'true');
   for (const tab of [page, other]) await expect.poll(() => states(tab)).toEqual([expect.stringContaining('done')]);
   const [record] = site.service.shownRecords(person.phone);
   expect(record!.transcript).toBeTruthy();

@@ -1,9 +1,10 @@
 import { html, nothing, render } from 'lit-html';
 import { whenUserLeaves } from '../../net';
-import { on } from '../events';
+import { App } from '../app';
+import { emit, on } from '../events';
 import { activeView, navigateTo } from '../places/navigation';
 import { recordingHere } from '../places/place';
-import { openRecord } from '../records';
+import { hasMinutes, openRecord } from '../records';
 import { announce } from '../ui/announce';
 import { icon } from '../ui/icons';
 import { leaveAfter } from '../ui/leave-after';
@@ -75,10 +76,11 @@ function show(recordId: string, message: string, failed: boolean): void {
   element.className = failed ? 'on is-fail' : 'on';
   element.dataset.kxOverlay = '';
   remove = element.__kxClose = leaveAfter(SHOWN_MS, element);
-  const open = () => {
+  const open = async () => {
     remove();
-    if (recordId) void openRecord(recordId);
-    else navigateTo('summary');
+    if (!recordId) navigateTo('summary');
+    // Without minutes, the news is the transcript.
+    else if ((await openRecord(recordId)) && !failed && !hasMinutes(App.activeRecord!)) emit('moment-wanted', { id: recordId });
   };
   document.body.append(element);
   render(

@@ -107,10 +107,15 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   rereadList();
   // From now on the sound comes from the service.
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
-  if (Date.now() - entry.startedAt > NEWS_MS || (entry.state === 'done' && entry.wantsSummary === false)) return;
-  if (entry.state === 'done' && isComplete(record)) notifyReady(entry, record);
+  if (Date.now() - entry.startedAt > NEWS_MS) return;
+  if (entry.state === 'done' && hasWanted(entry, record)) notifyReady(entry, record);
   // The row of an expired entry has shown the failure before.
   else if (!document.hidden && !entry.expiredAt) showFailToast(entry.recId);
+}
+
+/** The record has its minutes, or its transcript where the user wants no minutes. */
+function hasWanted({ wantsSummary }: PendingEntry, record: Recording): boolean {
+  return isComplete(record) || (wantsSummary === false && Boolean(record.transcript?.trim()));
 }
 
 function notifyReady({ recId, title }: PendingEntry, record: Recording): void {

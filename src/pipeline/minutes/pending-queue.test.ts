@@ -60,13 +60,17 @@ test('a change by the user survives an answer that was requested before it', asy
   expect(recordings.get('named')).toMatchObject({ title: '周会', summary: '纪要' });
 });
 
-test('a memo too short for minutes is reported as ready, in the app and as a notification', async () => {
+test.each([
+  ['a memo too short for minutes', '买牛奶。', {}],
+  ['a transcript whose minutes nobody wants', '我们决定把发布日期推到下周一。', { wantsSummary: false }],
+])('%s is reported as ready, in the app and as a notification', async (_, transcript, options) => {
   const notifyResult = vi.fn(async () => undefined);
   window.KestroNative = { notifyResult };
-  records.set('memo', { id: 'memo', title: '闪念', transcript: '买牛奶。' });
-  pending.enqueue({ id: 'memo' });
+  document.getElementById('kxReadyToast')?.remove();
+  records.set('memo', { id: 'memo', title: '闪念', transcript });
+  pending.enqueue({ id: 'memo' }, 'import', options);
   await vi.waitFor(() => expect(notifyResult).toHaveBeenCalledWith({ recordId: 'memo', title: '闪念', decisions: 0, todos: 0 }));
-  await vi.waitFor(() => expect(document.body.textContent).toContain('转写已完成 · 查看'));
+  await vi.waitFor(() => expect(document.getElementById('kxReadyToast')?.textContent).toContain('转写已完成 · 查看'));
 });
 
 test('expired recordings don’t slow down the requests for new ones', async () => {
