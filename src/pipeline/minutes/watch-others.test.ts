@@ -1,11 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import { App, define, emit } from '../../core';
+import { expect, test, vi } from 'vitest';
+import { App, define, emit, isProcessing, recordings, type Recording } from '../../core';
 import { watchOthers } from './watch-others';
 
-afterEach(() => void vi.useRealTimers());
+vi.useFakeTimers();
+watchOthers();
 
 test('the list is read again until the recording of another device is finished, ever more rarely for one that is stuck', async () => {
-  vi.useFakeTimers();
   const created_at = new Date().toISOString();
   let updated_at = created_at;
   let isPending = true;
@@ -14,7 +14,6 @@ test('the list is read again until the recording of another device is finished, 
     emit('records-changed', {});
   });
   define({ loadList });
-  watchOthers();
   await loadList();
   const readsIn = async (minutes: number) => {
     loadList.mockClear();
@@ -28,4 +27,35 @@ test('the list is read again until the recording of another device is finished, 
   expect(await readsIn(2)).toBe(8);
   isPending = false;
   expect([await readsIn(60), await readsIn(60)]).toEqual([1, 0]);
+});
+
+test('recordings that were read while their minutes were made are read again by themselves, at the pace of the list', async () => {
+  const created_at = new Date().toISOString();
+  const ids = Array.from({ length: 300 }, (_, index) => `r${index}`);
+  let enrichment_status: Recording['enrichment_status'] = 'processing';
+  const reads = vi.fn();
+  window.fetch = async (input) => {
+    reads();
+    return Response.json({ ok: true, data: { id: String(input).split('/').at(-1), created_at, enrichment_status } });
+  };
+  // Items of the list tell nothing of the minutes.
+  define({
+    loadList: async () => {
+      App.records = recordings.putList(ids.map((id) => ({ id, created_at })));
+      emit('records-changed', {});
+    },
+  });
+  for (const id of ids) recordings.put({ id, created_at, enrichment_status });
+  await App.loadList();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(reads.mock.calls.length).toBeGreaterThan(3);
+  expect(reads.mock.calls.length).toBeLessThan(10);
+  enrichment_status = 'none';
+  ids.length = 2;
+  await App.loadList();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(App.records.filter(isProcessing)).toEqual([]);
+  reads.mockClear();
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(reads).not.toHaveBeenCalled();
 });

@@ -1,4 +1,5 @@
-import { App, on, stateOf, timeOf } from '../../core';
+import { App, isProcessing, on, recordings, stateOf, timeOf, type AppEvents } from '../../core';
+import { recordingHere } from '../../core/places/place';
 import { rereadList } from '../reread-list';
 import { pending } from './pending-queue';
 
@@ -11,17 +12,21 @@ const LONGEST_MS = 300_000;
  */
 export function watchOthers(): void {
   let timer = 0;
-  const look = () => {
+  let turn = 0;
+  const look = ({ id }: AppEvents['records-changed']) => {
     clearTimeout(timer);
-    // The list tells nothing of the steps after the transcription.
-    const awaited = App.records.filter((record) => stateOf(record) === 'transcribing' && !pending.has(record.id));
+    const awaited = App.records.filter((record) => isProcessing(record) && !pending.has(record.id));
     if (awaited.length === 0) return;
     // Grows with the wait: a recording may be stuck for hours. An old one that is transcribed again has been changed just now.
     const begun = awaited.map(({ created_at, updated_at }) => timeOf({ created_at: updated_at ?? created_at }));
     const pauseMs = (Date.now() - Math.max(...begun)) / 10;
     // The return to a hidden page reads the list anyway.
     timer = window.setTimeout(() => document.hidden || rereadList(), Math.min(LONGEST_MS, Math.max(SHORTEST_MS, pauseMs)));
+    if (id) return;
+    // The list tells nothing of the steps after the transcription. Only one recording each time, because requests are limited.
+    const unclear = awaited.filter((record) => stateOf(record) === 'summarizing' && record.id !== recordingHere());
+    if (unclear.length > 0) void recordings.refresh(unclear[turn++ % unclear.length]!.id);
   };
-  on('records-changed', ({ id }) => id || look());
-  look();
+  on('records-changed', look);
+  look({});
 }
