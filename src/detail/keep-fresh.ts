@@ -1,6 +1,5 @@
 import { recordings, stateOf, type Recording } from '../core';
 import { followRecord, pending } from '../pipeline';
-import { repaint } from './shown';
 
 const PAUSE_MS = 5000;
 const GIVE_UP_MS = 30 * 60_000;
@@ -15,22 +14,25 @@ export const isUnfinished = (record: Recording) => ['transcribing', 'summarizing
  * the pipeline; this is for recordings of other devices.
  */
 export function keepFresh(record: Recording | null): void {
-  const wanted = record && isUnfinished(record) && !pending.has(record.id) ? record.id : '';
+  // A list may show it as finished while its minutes are still being refined: only its own answer ends this.
+  const isWanted = record && (record.id === followed || isUnfinished(record)) && !pending.has(record.id);
+  const wanted = isWanted ? record.id : '';
   if (wanted === followed) return;
   scope.abort();
   followed = wanted;
   if (!wanted) return;
   scope = new AbortController();
   const { signal } = scope;
-  const until = Date.now() + GIVE_UP_MS;
-  const isNews = (now: Recording) => stateOf(now) !== stateOf(record!) || now.metadata?.summary_source !== record!.metadata?.summary_source;
-  // A redraw could take away the field that somebody types into.
-  void followRecord(wanted, (now) => isNews(now) && !isEditing(), { signal, pauseMs: () => PAUSE_MS, until }).then(async (end) => {
-    if (signal.aborted || typeof end === 'string') return;
-    await recordings.refresh(wanted);
-    if (signal.aborted) return;
-    followed = '';
-    repaint();
+  let last = record!;
+  const show = (now: Recording, asked: number) => {
+    const isNews = stateOf(now) !== stateOf(last) || now.metadata?.summary_source !== last.metadata?.summary_source;
+    // A redraw could take away the field that somebody types into.
+    if (!isNews || isEditing()) return false;
+    last = recordings.put(now, asked);
+    return !isUnfinished(last);
+  };
+  void followRecord(wanted, show, { signal, pauseMs: () => PAUSE_MS, until: Date.now() + GIVE_UP_MS }).then((end) => {
+    if (!signal.aborted && typeof end !== 'string') followed = '';
   });
 }
 
