@@ -181,6 +181,22 @@ test('a translation that comes after the screen was left is shown on the next vi
   await expect(result).toHaveText('[en] 樱桃');
 });
 
+test('a text that is there again after a deleted letter counts as translated', async ({ page, person }) => {
+  await person.open();
+  await openTab(page);
+  const translate = page.getByRole('button', { name: '翻译输入文字' });
+  await page.locator('#od-home-text').fill('cat');
+  await translate.tap();
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] cat');
+  const field = page.locator('#od-tt-in');
+  await field.fill('catx');
+  await field.fill('cat');
+  await page.goBack();
+  // With an empty field, it shows a text that waits for its translation.
+  await translate.tap();
+  await expect(field).toHaveValue('');
+});
+
 test('hold to speak on the translation tab loses no word, even if the headset disconnects', async ({
   page,
   person,

@@ -53,8 +53,9 @@ export function enter({ view, signal }: Visit): void {
     },
     written: () => textScreen.text,
     onText(text, isLate) {
-      textScreen.text = textScreen.untranslated = text;
+      textScreen.text = text;
       if (isLate) translation.soon();
+      else translation.noteText();
       paint();
     },
     onDone() {

@@ -68,9 +68,15 @@ export class Translation {
     this.changed();
   }
 
+  /** The text has changed. It waits for its translation, unless that is shown: a letter was typed and deleted again. */
+  noteText(): void {
+    const isTranslated = this.result.state === 'done' && cleanTextInput(textScreen.text) === this.asked;
+    textScreen.untranslated = isTranslated ? '' : textScreen.text;
+  }
+
   soon(pauseMs = TYPING_PAUSE_MS): void {
     this.wait();
-    if (cleanTextInput(textScreen.text) !== this.asked) textScreen.untranslated = textScreen.text;
+    this.noteText();
     this.pause = window.setTimeout(() => void this.now(), pauseMs);
   }
 
