@@ -197,6 +197,30 @@ test('a text that is there again after a deleted letter counts as translated', a
   await expect(field).toHaveValue('');
 });
 
+test('a tap on the microphone key puts off no translation, neither of typed text nor of words that are still to come', async ({
+  page, person,
+}) => {
+  Object.assign(speech, { tones: true, openingMs: 900, finalMs: 300 });
+  await giveVoice(page);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  const field = page.locator('#od-tt-in');
+  const result = page.locator('#od-tt-dst');
+  const key = page.locator('.od-txtop');
+  await field.fill('我说');
+  await key.press('Enter');
+  await expect(result).toHaveText('[en] 我说');
+  await expect.poll(openSockets).toBe(0);
+
+  await key.focus();
+  await page.keyboard.down('Enter');
+  await expect(page.locator('.od-txtop.on')).toBeVisible();
+  await speak(page, [1, 2]);
+  await page.keyboard.up('Enter');
+  await key.press('Enter');
+  await expect(result).toHaveText('[en] 我说一二');
+});
+
 test('hold to speak on the translation tab loses no word, even if the headset disconnects', async ({
   page,
   person,

@@ -47,10 +47,7 @@ export function enter({ view, signal }: Visit): void {
   }, signal);
 
   const voice = new VoiceKey({
-    onHold() {
-      translation.wait();
-      unlockSound();
-    },
+    onHold: unlockSound,
     written: () => textScreen.text,
     onText(text, isLate) {
       textScreen.text = text;
@@ -58,16 +55,16 @@ export function enter({ view, signal }: Visit): void {
       else translation.noteText();
       paint();
     },
-    onDone() {
-      if (textScreen.text) void translation.now();
-      else toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
+    onDone(isTap) {
+      // The last words of the press before may have come during a tap.
+      if (isTap ? translation.isOwed : textScreen.text) void translation.now();
+      else if (!isTap) toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
     },
     changed: paint,
   }, signal);
 
   const type = ({ target, isComposing }: InputEvent) => {
     textScreen.text = (target as HTMLTextAreaElement).value;
-    voice.takeOver();
     translation.typed(isComposing ? PAUSE_IN_WORD_MS : undefined);
   };
 
@@ -82,7 +79,6 @@ export function enter({ view, signal }: Visit): void {
         ${textScreen.text
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
               textScreen.text = '';
-              voice.takeOver();
               translation.typed();
               view.querySelector('textarea')!.focus();
             }}>${icon('close')}</button>`
@@ -128,7 +124,6 @@ export function enter({ view, signal }: Visit): void {
     if (items.length === 0) return html`<p class="od-foot">暂无历史记录</p>`;
     return html`<ul class="desk-rows">${items.map(
       ({ src, dst, when, lang_pair }) => html`<li><button type="button" class="desk-row od-r" @click=${() => {
-        voice.takeOver();
         translation.forget();
         textScreen.text = src;
         // Texts that earlier versions have stored lack their languages.
@@ -187,5 +182,6 @@ export function enter({ view, signal }: Visit): void {
     void voice.hold();
     // The finger is still on the key of the previous screen.
     for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
-  } else if (translation.isOwed) void translation.now();
+  }
+  if (translation.isOwed) void translation.now();
 }

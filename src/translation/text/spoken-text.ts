@@ -8,15 +8,20 @@ export class SpokenText {
   private pieces: string[] = [];
   private shown = '';
 
+  /** False if the user has edited the text. */
+  isShown(written: string): boolean {
+    return written === this.shown;
+  }
+
   /** Begins a press of the key. The result takes its words, and returns the new text of the field unless the user has edited it. */
   begin(written: string): (said: string, written: string, isLate: boolean) => string | undefined {
-    if (written !== this.shown) this.pieces = [written.trim()];
+    if (!this.isShown(written)) this.pieces = [written.trim()];
     this.shown = written;
     const { pieces } = this;
     const own = pieces.push('') - 1;
     return (said, now, isLate) => {
       // Late words don't undo the user's edits.
-      if (pieces !== this.pieces || (isLate && now !== this.shown)) return undefined;
+      if (pieces !== this.pieces || (isLate && !this.isShown(now))) return undefined;
       pieces[own] = said;
       return (this.shown = pieces.reduce((text, piece) => odJoinSeg(text, piece), ''));
     };

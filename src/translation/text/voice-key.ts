@@ -13,8 +13,8 @@ interface VoiceKeyEvents {
   written(): string;
   /** `isLate`: the key has been released. */
   onText(text: string, isLate: boolean): void;
-  /** The last words have come after a release with `wanted`. */
-  onDone?(): void;
+  /** The last words have come after a release with `wanted`, and the user hasn't edited the text. */
+  onDone?(isTap: boolean): void;
   changed(): void;
 }
 
@@ -53,11 +53,6 @@ export class VoiceKey {
     if (!opened) toast(navigator.mediaDevices ? '未开启麦克风权限，请在系统设置开启后重试' : '当前环境不支持语音输入');
   }
 
-  /** The user has edited the text: `onDone` isn't called for words that are still to come. */
-  takeOver(): void {
-    this.ending = null;
-  }
-
   /** The words stay in the field. `wanted`: `onDone` follows. */
   async release(wanted: boolean): Promise<void> {
     const own = this.held;
@@ -66,10 +61,10 @@ export class VoiceKey {
     this.listening = false;
     const isTap = Date.now() - this.heldAt < TAP_MS;
     if (isTap) toast('按住说话');
-    this.ending = wanted && !isTap ? own : null;
+    this.ending = wanted ? own : null;
     this.events.changed();
     this.events.onRelease?.();
     await own.finish();
-    if (this.ending === own && !this.signal.aborted) this.events.onDone?.();
+    if (this.ending === own && !this.signal.aborted && this.spoken.isShown(this.events.written())) this.events.onDone?.(isTap);
   }
 }
