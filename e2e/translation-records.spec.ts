@@ -68,6 +68,7 @@ test('saved texts open whole and in their own languages, and leave a text alone 
   await page.getByText('📷 ご飯').tap();
   await expect(result).toHaveText('ご飯\n豆乳', { useInnerText: true });
   await expect(result).toHaveAttribute('lang', 'ja');
+  await expect(page.locator('#od-tt-hist .d')).toHaveText([/^今天/, /^中→日 · 今天/, /^中→法 · 今天/]);
   await page.locator('#od-tt-hist').getByText('早上好').tap();
   await expect(result).toHaveText('Bonjour');
   await expect(result).toHaveAttribute('lang', 'fr');

@@ -35,6 +35,9 @@ async function share(text: string): Promise<void> {
   await navigator.share({ text }).catch(() => undefined);
 }
 
+/** 中→EN, if the languages are known. */
+const pairOf = (lang_pair?: string) => lang_pair && languagesOf({ lang_pair }).map((code) => languageOf(code).short).join('→');
+
 export function enter({ view, signal }: Visit): void {
   textScreen.text ||= textScreen.untranslated;
   const read = (text: string, options: { queue?: boolean; control?: HTMLElement }) =>
@@ -120,7 +123,6 @@ export function enter({ view, signal }: Visit): void {
 
   const history = () => {
     const items = textHistory();
-    const pair = `${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short}`;
     if (items.length === 0) return html`<p class="od-foot">暂无历史记录</p>`;
     return html`<ul class="desk-rows">${items.map(
       ({ src, dst, when, lang_pair }) => html`<li><button type="button" class="desk-row od-r" @click=${() => {
@@ -133,7 +135,7 @@ export function enter({ view, signal }: Visit): void {
         paint();
       }}>
         <span class="body"><span class="t">${beginningOf(src, 80)}</span>
-          <span class="d">${pair} · ${whenTranslated(when)}</span></span>${icon('forward')}
+          <span class="d">${[pairOf(lang_pair), whenTranslated(when)].filter(Boolean).join(' · ')}</span></span>${icon('forward')}
       </button></li>`,
     )}</ul>`;
   };
