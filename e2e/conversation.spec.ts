@@ -19,11 +19,13 @@ async function openConversation(page: Page) {
   await page.getByRole('button', { name: '对话翻译' }).tap();
   await expect(page.locator('.od-hkeys')).toBeVisible();
   const touches = await page.context().newCDPSession(page);
-  const press = async (side: Side) => {
-    const { x, y, width, height } = (await page.locator(`[data-hk=${side}]`).boundingBox())!;
+  const touch = async (selector: string) => {
+    const { x, y, width, height } = (await page.locator(selector).boundingBox())!;
     await touches.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }] });
   };
+  const press = (side: Side) => touch(`[data-hk=${side}]`);
   return {
+    touch,
     press,
     /** Holds the user's own key, and says three words once the microphone is open. The key stays held. */
     async begin() {
@@ -299,6 +301,22 @@ test('a sentence that wasn’t translated to its end before a reload is translat
   await expect(page.locator('#od-ls-live .dst')).toHaveText('明天');
   await page.reload();
   await expect.poll(() => translationsOf(site, person)).toContainEqual([['not tomorrow', '[zh] not tomorrow']]);
+});
+
+test('a translation that a long press shows to the other person stays there until it is tapped', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  const { begin, release, touch } = await openConversation(page);
+  await begin();
+  await release();
+  await touch('.od-bub:not(.live) .dst');
+  const card = page.getByRole('dialog', { name: '给对方看' });
+  await expect(card).toContainText('one two three');
+  await release();
+  await settle(page);
+  await card.tap();
+  await expect(card).toHaveCount(0);
 });
 
 test('cancelling a turn deletes its copy on the device', async ({ page, person }) => {

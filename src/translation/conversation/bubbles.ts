@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { classMap } from 'lit-html/directives/class-map.js';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon, LAYER, openOverlay } from '../../core';
+import { icon, isInOverlay, LAYER, openOverlay } from '../../core';
 import { loadItem } from '../../net';
 import { chineseName, languageOf } from '../languages';
 import { talkConfig } from '../settings';
@@ -33,7 +33,7 @@ function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit
   const live = !complete;
   const press = () => dst && !live && flipSoon(dst, languages.to);
   return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" aria-busy=${live}
-    @pointerdown=${press} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
+    @pointerdown=${press} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip} @touchend=${keepFlipped}>
     <header><small class="who">${dir === 'me' ? '我' : '对方'} · ${live ? '正在说' : languageOf(languages.from).nm}</small>
       ${isNewest && !live && src
         ? html`<button type="button" class="icon-button" aria-label="编辑重译" @click=${() => edit(turn)}>${icon('edit')}</button>`
@@ -51,6 +51,9 @@ function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit
 
 let flipTimer = 0;
 const dontFlip = () => clearTimeout(flipTimer);
+
+/** The finger leaves the bubble after a long press. Otherwise some browsers send a click, which would close the card at once. */
+const keepFlipped = (event: TouchEvent) => isInOverlay() && event.preventDefault();
 
 function flipSoon(text: string, language: string): void {
   dontFlip();
