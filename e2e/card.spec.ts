@@ -269,6 +269,9 @@ test('a card can be chosen again after the user has left the first attempt to co
   await page.locator('#kx-pen-add').tap();
   await page.getByRole('button', { name: 'Halvane-07' }).tap();
   await expect(page.getByText('正在连接…')).toBeVisible();
+  await expect.poll(async () => (await state(page)).state).toBe('connecting');
+  // A new search would end the attempt.
+  await expect(act(page, 'scan')).toHaveCount(0);
   await page.locator('.kx-navback').tap();
   await world(page, { connectMs: 1500 });
   await page.locator('#kx-pen-add').tap();

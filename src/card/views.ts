@@ -100,7 +100,7 @@ const viewPaused: View = ({ error }) => html`
 const viewDeviceList: View = (card) => html`
   ${status('选择设备')}
   <div class="rows kx-pen-list">${repeat(card.devices, ({ address }) => address, (device) => deviceItem(card, device, '连接'))}</div>
-  ${card.scanPhase && card.state === 'scanning' ? small('搜索中…') : foot(searchAgain())}
+  ${card.connecting ? nothing : card.scanPhase && card.state === 'scanning' ? small('搜索中…') : foot(searchAgain())}
 `;
 
 const tag = (text: string) => html`<span class="chip accent">${text}</span>`;
