@@ -221,6 +221,8 @@ test('the memory cards and both graphs show what scripts and the service send in
   await expect(page.getByRole('button', { name: '《周会》' })).toContainText('0.88');
   await page.evaluate(() => window.__kx_app._renderMemPortrait({ fulfillment_rate: null, completion_rate: 64 } as object));
   await expect(page.locator('#kx-mem-cards')).toContainText('64%');
+  await page.evaluate(() => window.__kx_app._renderMemTopics({ topics: [{ name: null, count: 2 }, { name: '报价', count: 1 }] } as object));
+  await expect(page.locator('#kx-mem-cards .radar')).toHaveAttribute('aria-label', '报价 1');
 });
 
 test('the memory cards survive a failed read, and ignore the stored copy of another user', async ({ page, person, site }) => {

@@ -59,7 +59,8 @@ export const wellFormedMemory = ({ people, topics, threads, digest = {}, portrai
     numbers: ['mentions', 'meetings', 'fulfillment_rate', 'salience', 'avoidance_count'],
     lists: ['aliases'],
   }),
-  topics: listOf(topics, { numbers: ['count', 'decision_count', 'reversed_decisions', 'open_commitments', 'avoided_by_count'] }),
+  topics: listOf(topics, { numbers: ['count', 'decision_count', 'reversed_decisions', 'open_commitments', 'avoided_by_count'] })
+    .filter(({ name }) => name),
   threads: listOf(threads, { numbers: ['meetings'] }),
   digest,
   portrait: inForm(portrait, { numbers: FIGURES }),
