@@ -18,7 +18,7 @@ export { fetchFile } from './fetch-file';
 export { asText, identified, inForm, listOf, textsOf } from './list-of';
 export { hasUnsent, holdReload, holdUnsent, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
-export { erase, newKey, read, send, type AskOptions } from './service';
+export { newKey, read, send, type AskOptions } from './service';
 export { ServiceError } from './service-error';
 export { refreshAccess, settleSpentSession } from './session/renewal';
 export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';

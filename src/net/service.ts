@@ -69,13 +69,6 @@ export function send<Data extends object>(
   return replyTo<Data>(address, init, true).then(withoutNulls).finally(beginWork());
 }
 
-/** Deletes something. What is gone already, by another device or by an earlier try, counts as deleted. */
-export async function erase(address: string): Promise<void> {
-  await send('DELETE', address).catch((error: ServiceError) => {
-    if (error.status !== 404 && error.code !== 'NOT_FOUND') throw error;
-  });
-}
-
 // The request layer shares reads only if they have no signal.
 const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs }: AskOptions): KestroInit => ({
   ...(signal && { signal }),

@@ -1,6 +1,7 @@
 export { follow, followRecord } from './minutes/follow-record';
-export { claimNative, discardNative, isOwnerless, listedRecordings, unendedNative } from './uploads/native-recordings';
-export { nativeNote, noteNative, openNotes, recoverableRecordings, soundAddress } from './uploads/native-recordings';
+export { claimNative, discardNative, isOwnerless, listedRecordings } from './uploads/native-recordings';
+export { nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
+export { openNotes, unendedNative } from './uploads/open-notes';
 export type { SendOptions, Unsent } from './uploads/first-try';
 export { uploadQueue } from './uploads/upload-queue';
 export { BY_SHELL, isSafe, keptOf, UNSAVED, whereIs, type Kept, type RecordersCopy } from './uploads/kept';

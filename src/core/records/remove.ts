@@ -1,4 +1,5 @@
-import { erase, FIRST_API, userSignal } from '../../net';
+import { FIRST_API, userSignal } from '../../net';
+import { erase } from '../../net/erase';
 import { ownIsBack } from '../../net/own-copy';
 import { App } from '../app';
 import { emit } from '../events';

@@ -2,7 +2,6 @@ import { identified, isFirstUser, loadJson, newKey, within } from '../../net';
 import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
 import { ownCheck, recordingOwner } from '../owner';
-import type { ToSend } from './upload-store';
 
 // The page's notes about the shell's recordings: the upload key, which prevents a double upload, the owner, the marks and the
 // live text. A note stays after the upload: a killed app may not have told the shell of it, which then lists the recording again.
@@ -30,7 +29,7 @@ interface Notes {
 }
 
 const store = (all: Notes) => saveWithCopy(KEY, JSON.stringify(all));
-const notes = () => loadJson<Notes>(KEY) ?? {};
+export const notes = () => loadJson<Notes>(KEY) ?? {};
 
 export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
 
@@ -42,12 +41,6 @@ export function claimNative(id: string, { owner }: Pick<NativeNote, 'owner'> = {
   if (!nativeNote(id)) noteNative(id, { clientRef: newKey(), owner, hasEnded: true });
 }
 
-/** The id of the recording that was started last; "" when its page has ended it. */
-export function unendedNative(): string {
-  const [id, note] = Object.entries(notes()).at(-1) ?? [];
-  return (!note?.hasEnded && id) || '';
-}
-
 export function noteNative(id: string, note: NativeNote): void {
   store({ ...notes(), [id]: note });
 }
@@ -56,17 +49,6 @@ export function noteNative(id: string, note: NativeNote): void {
 export function closeNote(id: string): void {
   const note = nativeNote(id);
   if (note && !note.isDone) noteNative(id, { ...note, liveText: undefined, isDone: true });
-}
-
-/** The user's recordings that the service isn't known to have, as uploads. The shell may have sent them after their page had ended. */
-export function openNotes(): Extract<ToSend, { type: 'native' }>[] {
-  const isMine = ownCheck();
-  return Object.entries(notes()).filter(([, { isDone, owner }]) => !isDone && isMine(owner)).map(([id, { clientRef, owner, liveText = '' }]) => ({
-    id: 0,
-    type: 'native',
-    userId: owner,
-    payload: { id, client_ref: clientRef, dft: liveText, title: '', duration_sec: 0 },
-  }));
 }
 
 /** Drops the oldest notes, but none of a recording that the shell still has: its owner would be unknown. */
@@ -114,9 +96,4 @@ export async function discardNative(id: string): Promise<boolean> {
   const isGone = listed ? listed.every((one) => one.id !== id) : isDeleted;
   if (isGone) closeNote(id);
   return isGone;
-}
-
-/** For a user who has deleted their account. */
-export async function discardNativeOf(user: string): Promise<void> {
-  for (const { id } of (await listAll()) ?? []) if (nativeNote(id)?.owner === user) await discardNative(id);
 }

@@ -2,7 +2,8 @@ import { App } from '../../core';
 import { listedUnder } from '../../core/records/listed-under';
 import { textsOf } from '../../net';
 import { delivered } from './deliver';
-import { closeNote, discardNative, listAll, openNotes } from './native-recordings';
+import { closeNote, discardNative, listAll } from './native-recordings';
+import { openNotes } from './open-notes';
 import { ownQueued, removeQueued } from './queued-uploads';
 import type { ToSend } from './upload-store';
 

@@ -1,7 +1,7 @@
 import { firstAnswers, on, publish } from '../../core';
 import { deletedUser } from '../../net';
 import { deleteArrived } from './delete-queued';
-import { discardNativeOf, nativeNote, noteNative } from './native-recordings';
+import { discardNative, listAll, nativeNote, noteNative } from './native-recordings';
 import { recordingOwner } from '../owner';
 import { allUploads } from './upload-store';
 import { changeQueued, removeQueued } from './queued-uploads';
@@ -40,7 +40,7 @@ async function forgetAllOfDeleted(): Promise<void> {
   const user = deletedUser();
   if (!user) return;
   for (const { id, userId } of await allUploads()) if (userId === user) await removeQueued(id);
-  await discardNativeOf(user);
+  for (const { id } of (await listAll()) ?? []) if (nativeNote(id)?.owner === user) await discardNative(id);
 }
 
 /** Scans the queue at the start and when the network returns, not only once a minute. */

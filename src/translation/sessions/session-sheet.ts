@@ -1,7 +1,8 @@
 import { html } from 'lit-html';
 import { activeView, fmtDur, openRecord, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
-import { API, erase, read, type ServiceError } from '../../net';
+import { API, read, type ServiceError } from '../../net';
+import { erase } from '../../net/erase';
 import { openText } from '../text/open';
 import { textPair } from '../text/pair';
 import { archiveSession } from './archive';
