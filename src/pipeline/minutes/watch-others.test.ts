@@ -21,6 +21,9 @@ test('the list is read again until the recording of another device is finished, 
     return loadList.mock.calls.length;
   };
   expect([await readsIn(2), await readsIn(118), await readsIn(60)]).toEqual([8, expect.closeTo(45, -1), 12]);
+  const opening = setInterval(() => recordings.put({ id: 'opened', created_at }), 60_000);
+  expect(await readsIn(60), 'while the user opens other recordings').toBe(12);
+  clearInterval(opening);
   // It is transcribed again.
   updated_at = new Date().toISOString();
   await loadList();

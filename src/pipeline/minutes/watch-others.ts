@@ -13,15 +13,18 @@ const LONGEST_MS = 300_000;
 export function watchOthers(): void {
   let timer = 0;
   let turn = 0;
+  let readAt = 0;
   const look = ({ id }: AppEvents['records-changed']) => {
     clearTimeout(timer);
+    // The pause begins with the last list: else it would never end while the user opens one recording after the other.
+    if (!id) readAt = performance.now();
     const awaited = App.records.filter((record) => isProcessing(record) && !pending.has(record.id));
     if (awaited.length === 0) return;
     // Grows with the wait: a recording may be stuck for hours. An old one that is transcribed again has been changed just now.
     const begun = awaited.map(({ created_at, updated_at }) => timeOf({ created_at: updated_at ?? created_at }));
-    const pauseMs = (Date.now() - Math.max(...begun)) / 10;
+    const pauseMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, (Date.now() - Math.max(...begun)) / 10));
     // The return to a hidden page reads the list anyway.
-    timer = window.setTimeout(() => document.hidden || rereadList(), Math.min(LONGEST_MS, Math.max(SHORTEST_MS, pauseMs)));
+    timer = window.setTimeout(() => document.hidden || rereadList(), readAt + pauseMs - performance.now());
     if (id) return;
     // The list tells nothing of the steps after the transcription. Only one recording each time, because requests are limited.
     const unclear = awaited.filter((record) => stateOf(record) === 'summarizing' && record.id !== recordingHere());
