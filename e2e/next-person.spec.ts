@@ -291,6 +291,7 @@ testTwoUsers('the next user of a page sees no data of the previous one, whose un
   await signOut(page);
   await page.unrouteAll();
   await signIn(page, first);
+  await expect(followUps).toHaveText('2');
   await expect.poll(() => first.shelves['vocab']).toMatchObject({ terms: [`${MARK}词`, `${MARK}新词`] });
   expect(second.shelves['vocab']).toMatchObject({ terms: ['乙词'] });
   await go(page, 'chat');

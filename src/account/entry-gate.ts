@@ -161,7 +161,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
       uncover();
       document.documentElement.classList.remove('kx-preauth');
       emit('profile-changed');
-      void App.boot();
+      void App.boot().then(App._prefetchBadges);
     }, 500);
   };
 
