@@ -149,6 +149,7 @@ test('after a step back, a recording in progress shows its captions again and pl
   await expect(page.getByRole('button', { name: '暂停', exact: true })).toBeVisible();
   await page.getByRole('tab', { name: '纪要' }).tap();
   await expect(summary).toContainText('预计还需约');
+  await page.getByRole('tab', { name: '转写' }).tap();
 
   // Details that were shown come back as details.
   const other = await upload(page, '晨会');
@@ -156,6 +157,14 @@ test('after a step back, a recording in progress shows its captions again and pl
   await expect(summary).toContainText('纪要正在生成');
   await leaveAndReturn();
   await expect(summary).toContainText('纪要正在生成');
+
+  // Progress comes back with its tab, and also if the details were shown earlier.
+  await page.goBack();
+  await expect(summary).toContainText('第一句话。');
+  await page.evaluate((recId) => window.__kxPending.open(recId), other);
+  await expect(summary).toContainText('预计还需约');
+  await leaveAndReturn();
+  await expect(summary).toContainText('预计还需约');
 });
 
 test('while minutes are made, only layers are animated', async ({ page, person, site }) => {

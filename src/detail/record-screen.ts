@@ -126,19 +126,20 @@ interface Reading {
 const newReading = (of: string, tab: Tab): Reading => ({ of, tab, places: new Map() });
 
 let reading = newReading('', shown.tab);
-const readings = new Map<string, Reading>();
+/** The last reading of each recording: of its details, or of its progress. */
+const readings = new Map<string | null, Reading>();
 
 /** Switches to another record. After a step back, its tab and scroll positions are restored. */
 function switchTo({ of, tabs }: Content, visit: Visit): void {
-  const before = visit.returning && visit.of === of ? readings.get(of) : undefined;
-  reading = before ?? newReading(of, tabs[0]!.id);
-  readings.set(of, reading);
+  const before = visit.returning && visit.of === App.activeId ? readings.get(App.activeId) : undefined;
+  reading = before?.of === of ? before : newReading(of, tabs[0]!.id);
+  readings.set(App.activeId, reading);
   shown.tab = reading.tab;
 }
 
-/** After a step back, progress is shown again, unless details were shown too or a script shows progress of its own. */
+/** After a step back, progress is shown again, unless details were shown last or a script shows progress of its own. */
 const hadProgress = ({ returning, of = '' }: Visit) =>
-  returning && readings.has(progressOf(of)) && !readings.has(of) && !shownProgress();
+  returning && readings.get(of)?.of === progressOf(of) && !shownProgress();
 
 function noteScrollPosition(view: HTMLElement): void {
   const body = $('.kx-zdt-scr', view);
