@@ -44,6 +44,19 @@ test('the microphone also pauses playback resumed by a headset; a deletion and a
   expect(element!.hasAttribute('src')).toBe(false);
 });
 
+test('when a recording gets another sound, the one before ends; the same one goes on', async () => {
+  vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
+  const record = { id: 'f' } as Recording;
+  const [first, second] = [silence(10), silence(10)].map((sound) => URL.createObjectURL(sound));
+  player.useLocalAudio(record.id, first!);
+  await player.play(record);
+  player.dropLocalAudio(record.id);
+  player.useLocalAudio(record.id, first!);
+  expect(player.isPlaying(record)).toBe(true);
+  player.useLocalAudio(record.id, second!);
+  expect(player.isPlaying(record)).toBe(false);
+});
+
 test('audio that ends before the recording’s stated duration counts with its real one', async () => {
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const record = { id: 'c', duration_sec: 100 } as Recording;

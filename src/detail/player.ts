@@ -36,6 +36,8 @@ class Player {
   private readonly audio = new Audio();
   /** Addresses of audio on this device, by recording. */
   private readonly localAudio = new Map<string, string>();
+  /** The address that the present sound was loaded from. */
+  private address?: string;
   /** The real duration, known once the file was downloaded or played to its end. The service's figure may be wrong. */
   private ownLength?: number;
   /** Replaces the stream after a seek beyond the part in which the engine can move. */
@@ -154,8 +156,9 @@ class Player {
     emit('playback-changed');
   }
 
-  /** Loads a recording's sound from this device until `dropLocalAudio`; afterwards from the service. Loaded sound goes on. */
+  /** Plays a recording from this device until `dropLocalAudio`; afterwards from the service. The same sound goes on. */
   useLocalAudio(id: string, url: string): void {
+    if (this.record?.id === id && this.address && this.address !== url) this.reset();
     this.localAudio.set(id, url);
   }
 
@@ -180,6 +183,7 @@ class Player {
     this.halt();
     this.position = 0;
     this.ownLength = undefined;
+    this.address = undefined;
     this.dropSound();
   }
 
@@ -216,7 +220,7 @@ class Player {
     const { audio, record } = this;
     await KestroAuth.freshAccess();
     if (!record || !isNewest()) return;
-    const address = this.localAudio.get(record.id) ?? API.audioGet(record.id);
+    const address = (this.address = this.localAudio.get(record.id) ?? API.audioGet(record.id));
     const source = this.downloaded ? await this.downloaded.from(address) : address;
     if (!isNewest()) return;
     audio.src = source;
