@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
-import { gate } from './timing';
+import { answerTo, gate, settle } from './timing';
 import { drag } from './touch';
 
 // Changes to a recording appear in the list, in its search and in the open recording alike.
@@ -167,9 +167,13 @@ test('the list shows changes by other devices on return to the page, or when a d
   await scrollTo(page, '会议 126');
   const { records } = site.service.store.account(person.phone);
   records.splice(records.findIndex(({ final }) => final.title === '会议 126'), 1);
+  const listed = answerTo(page, /\/records$/);
   await row(page, '会议 126').tap();
   await expect(row(page, '会议 126')).toHaveCount(0);
   await expect(row(page, '会议 127')).toHaveCount(1);
+  // The next read would share this one's answer, which is from before the changes.
+  await listed;
+  await settle(page);
   person.has({ id: 'new', title: '在别处录的' });
   records.splice(records.findIndex(({ final }) => final.title === '会议 127'), 1);
   records.find(({ final }) => final.title === '会议 128')!.final.title = '在别处改名';
