@@ -221,6 +221,27 @@ test('a tap on the microphone key puts off no translation, neither of typed text
   await expect(result).toHaveText('[en] 我说一二');
 });
 
+test('a press of the microphone key without words doesn’t translate a text from the history again', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  const answered = watchRequests(page);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  const rows = page.locator('#od-tt-hist li');
+  await page.locator('#od-tt-in').fill('早上好');
+  await expect(rows).toHaveCount(1);
+  await rows.getByRole('button').tap();
+  await page.locator('.od-txtop').focus();
+  await page.keyboard.down('Enter');
+  await expect(page.locator('.od-txtop.on')).toBeVisible();
+  await keepSilent(page, 600);
+  await page.keyboard.up('Enter');
+  await expect.poll(openSockets).toBe(0);
+  await settle(page);
+  await answered();
+  await expect(rows).toHaveCount(1);
+});
+
 test('hold to speak on the translation tab loses no word, even if the headset disconnects', async ({
   page,
   person,

@@ -59,9 +59,8 @@ export function enter({ view, signal }: Visit): void {
       paint();
     },
     onDone(isTap) {
-      // The last words of the press before may have come during a tap.
-      if (isTap ? translation.isOwed : textScreen.text) void translation.now();
-      else if (!isTap) toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
+      if (translation.isOwed) void translation.now();
+      else if (!isTap && !textScreen.text) toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
     },
     changed: paint,
   }, signal);
