@@ -165,6 +165,11 @@ test('after a step back, a recording in progress shows its captions again and pl
   await expect(summary).toContainText('预计还需约');
   await leaveAndReturn();
   await expect(summary).toContainText('预计还需约');
+
+  // The first minutes are there, but not the mind map.
+  holdAt(site, person.phone, 2);
+  await leaveAndReturn();
+  await expect(summary).toContainText('那我们决定把发布日期推到下周一');
 });
 
 test('while minutes are made, only layers are animated', async ({ page, person, site }) => {

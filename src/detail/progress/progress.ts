@@ -1,4 +1,4 @@
-import { App, navigateTo, on, publish, reprocess, toast, type Recording } from '../../core';
+import { App, hasMinutes, navigateTo, on, publish, recordings, reprocess, toast, type Recording } from '../../core';
 import { pending, type PendingEvent } from '../../pipeline';
 import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
@@ -93,10 +93,19 @@ export function takeUpOpened(again?: string): void {
   if (!opened || opened.entry.draftSeen) return;
   const { recId, kind, title, durationSec, localAudio } = opened.entry;
   begin({ kind, recId, title, dur: durationSec });
-  if (!again) shown.tab = 'summary';
+  if (again) {
+    on('record-changed', giveWay, progress!.scope.signal);
+    giveWay();
+  } else shown.tab = 'summary';
   if (localAudio) attachAudio(localAudio.url, localAudio.dur || durationSec);
   else offerStoredSound(App.activeRecord);
   followQueue(opened.reached);
+}
+
+/** Ends the display for a user who has come back, once there are minutes to read: further steps may take long. */
+function giveWay(): void {
+  const record = progress && recordings.get(progress.recId);
+  if (record && hasMinutes(record)) close();
 }
 
 /** Ends the display of progress; the record's own details appear. */
