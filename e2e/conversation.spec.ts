@@ -48,21 +48,22 @@ async function countFrames(page: Page) {
   await page.addInitScript(() => {
     const counts = { held: 0, samples: 0 };
     let holding = false;
-    let ending = false;
+    // On a busy machine, a key is released again before the microphone has delivered what belongs to the release before.
+    let endings = 0;
     addEventListener('pointerdown', ({ target }) => (holding = Boolean((target as Element).closest('.od-hkey'))), true);
     addEventListener('pointerup', () => {
-      ending ||= holding;
+      if (holding) endings++;
       holding = false;
     }, true);
     window.AudioWorkletNode = class extends AudioWorkletNode {
       constructor(context: BaseAudioContext, name: string) {
         super(context, name);
         this.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
-          if (holding || ending) {
+          if (holding || endings > 0) {
             if (data.length > 0) counts.held++;
             counts.samples += data.length;
           }
-          if (data.length === 0) ending = false;
+          if (data.length === 0) endings--;
         });
       }
     };
