@@ -1,10 +1,13 @@
-import { App, isProcessing, on, recordings, stateOf, timeOf, type AppEvents } from '../../core';
+import { App, hasMinutes, on, recordings, stateOf, timeOf, type AppEvents, type Recording } from '../../core';
 import { recordingHere } from '../../core/places/place';
 import { rereadList } from '../reread-list';
 import { pending } from './pending-queue';
 
 const SHORTEST_MS = 15_000;
 const LONGEST_MS = 300_000;
+
+/** The list tells nothing of the steps after the transcription, but minutes in it end them. An open recording is followed by its screen. */
+const isUnclear = (record: Recording) => stateOf(record) === 'summarizing' && !hasMinutes(record) && record.id !== recordingHere();
 
 /**
  * Reads the list again while it has recordings in progress that this page doesn't follow: those of other devices, and those of
@@ -18,7 +21,7 @@ export function watchOthers(): void {
     clearTimeout(timer);
     // The pause begins with the last list: else it would never end while the user opens one recording after the other.
     if (!id) readAt = performance.now();
-    const awaited = App.records.filter((record) => isProcessing(record) && !pending.has(record.id));
+    const awaited = App.records.filter((record) => (stateOf(record) === 'transcribing' || isUnclear(record)) && !pending.has(record.id));
     if (awaited.length === 0) return;
     // Grows with the wait: a recording may be stuck for hours. An old one that is transcribed again has been changed just now.
     const begun = awaited.map(({ created_at, updated_at }) => timeOf({ created_at: updated_at ?? created_at }));
@@ -26,8 +29,8 @@ export function watchOthers(): void {
     // The return to a hidden page reads the list anyway.
     timer = window.setTimeout(() => document.hidden || rereadList(), readAt + pauseMs - performance.now());
     if (id) return;
-    // The list tells nothing of the steps after the transcription. Only one recording each time, because requests are limited.
-    const unclear = awaited.filter((record) => stateOf(record) === 'summarizing' && record.id !== recordingHere());
+    // Only one recording each time, because requests are limited.
+    const unclear = awaited.filter(isUnclear);
     if (unclear.length > 0) void recordings.refresh(unclear[turn++ % unclear.length]!.id);
   };
   on('records-changed', look);
