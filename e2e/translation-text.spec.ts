@@ -192,8 +192,8 @@ test('a text that is there again after a deleted letter counts as translated', a
   await field.fill('catx');
   await field.fill('cat');
   await page.goBack();
-  // With an empty field, it shows a text that waits for its translation.
-  await translate.tap();
+  // With an empty field, it shows a text that waits for its translation. A tap so soon after the first would be ignored.
+  await translate.press('Enter');
   await expect(field).toHaveValue('');
 });
 
