@@ -221,7 +221,9 @@ test('a tap on the microphone key puts off no translation, neither of typed text
   await expect(result).toHaveText('[en] 我说一二');
 });
 
-test('a press of the microphone key without words doesn’t translate a text from the history again', async ({ page, person }) => {
+test('a press of the microphone key without words doesn’t translate a text again that is shown with its translation', async ({
+  page, person,
+}) => {
   speech.tones = true;
   await giveVoice(page);
   const answered = watchRequests(page);
@@ -230,16 +232,26 @@ test('a press of the microphone key without words doesn’t translate a text fro
   const rows = page.locator('#od-tt-hist li');
   await page.locator('#od-tt-in').fill('早上好');
   await expect(rows).toHaveCount(1);
-  await rows.getByRole('button').tap();
-  await page.locator('.od-txtop').focus();
-  await page.keyboard.down('Enter');
-  await expect(page.locator('.od-txtop.on')).toBeVisible();
-  await keepSilent(page, 600);
-  await page.keyboard.up('Enter');
-  await expect.poll(openSockets).toBe(0);
-  await settle(page);
-  await answered();
-  await expect(rows).toHaveCount(1);
+  const fromHistory = () => rows.getByRole('button').tap();
+  const onNextVisit = async () => {
+    await page.evaluate(() => window.__kxNavigateTo('rec'));
+    await page.goBack();
+  };
+  for (const show of [fromHistory, onNextVisit]) {
+    await show();
+    await page.locator('.od-txtop').focus();
+    await page.keyboard.down('Enter');
+    await expect(page.locator('.od-txtop.on')).toBeVisible();
+    await expect.poll(openSockets).toBe(1);
+    // Some services answer a noise with an empty text.
+    speech.say({ type: 'subtitle.source', text: '', isFinal: true });
+    await keepSilent(page, 600);
+    await page.keyboard.up('Enter');
+    await expect.poll(openSockets).toBe(0);
+    await settle(page);
+    await answered();
+    await expect(rows).toHaveCount(1);
+  }
 });
 
 test('hold to speak on the translation tab loses no word, even if the headset disconnects', async ({

@@ -129,7 +129,7 @@ export function enter({ view, signal }: Visit): void {
         textScreen.text = src;
         // Texts that earlier versions have stored lack their languages.
         if (lang_pair) [textPair.sl, textPair.tl] = languagesOf({ lang_pair });
-        if (dst) translation.show({ state: 'done', text: dst });
+        if (dst) translation.recall(dst);
         view.querySelector('.od-scroll')!.scrollTop = 0;
         paint();
       }}>

@@ -30,8 +30,8 @@ export class Translation {
   error = '';
   readonly word = new WordCard(() => this.changed());
   private pause = 0;
-  /** The text of the result, or of the running request. */
-  private asked = '';
+  /** The text of the result, or of the running request. On a new visit, the text may have changed since its translation. */
+  private asked = textScreen.translation && !this.isOwed ? cleanTextInput(textScreen.text) : '';
 
   constructor(
     private readonly changed: () => void,
@@ -116,7 +116,13 @@ export class Translation {
     this.show({ state: 'none' });
   }
 
-  show(next: Result): void {
+  /** Shows the translation that the text already has. */
+  recall(translation: string): void {
+    this.asked = cleanTextInput(textScreen.text);
+    this.show({ state: 'done', text: translation });
+  }
+
+  private show(next: Result): void {
     this.result = next;
     textScreen.translation = next.state === 'done' ? next.text : '';
     this.word.clear();
