@@ -39,9 +39,9 @@ test('recordings that were read while their minutes were made are read again by 
   const reads = vi.fn();
   window.fetch = async (input) => {
     reads();
-    return Response.json({ ok: true, data: { id: String(input).split('/').at(-1), created_at, enrichment_status } });
+    return Response.json({ ok: true, data: { id: String(input).split('/').at(-1), created_at, enrichment_status, todos: [{ title: '订会议室' }] } });
   };
-  // Items of the list tell nothing of the minutes.
+  // Items of the list tell nothing of these minutes.
   define({
     loadList: async () => {
       App.records = recordings.putList(ids.map((id) => ({ id, created_at })));

@@ -1,4 +1,4 @@
-import { App, hasMinutes, on, recordings, stateOf, timeOf, type AppEvents, type Recording } from '../../core';
+import { App, on, recordings, stateOf, timeOf, type AppEvents, type Recording } from '../../core';
 import { recordingHere } from '../../core/places/place';
 import { rereadList } from '../reread-list';
 import { pending } from './pending-queue';
@@ -6,8 +6,8 @@ import { pending } from './pending-queue';
 const SHORTEST_MS = 15_000;
 const LONGEST_MS = 300_000;
 
-/** The list tells nothing of the steps after the transcription, but minutes in it end them. An open recording is followed by its screen. */
-const isUnclear = (record: Recording) => stateOf(record) === 'summarizing' && !hasMinutes(record) && record.id !== recordingHere();
+/** The list tells nothing of the steps after the transcription. An open recording is followed by its screen. */
+const isUnclear = (record: Recording) => stateOf(record) === 'summarizing' && record.id !== recordingHere();
 
 /**
  * Reads the list again while it has recordings in progress that this page doesn't follow: those of other devices, and those of
