@@ -172,6 +172,23 @@ test('after a step back, a recording in progress shows its captions again and pl
   await expect(summary).toContainText('那我们决定把发布日期推到下周一');
 });
 
+test('after a step back, captions stay until the transcript is there, even if a draft of the minutes comes first', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
+  await person.open();
+  const id = await upload(page, '周会', '第一句话。');
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await page.evaluate(() => window.__kxNavigateTo('me'));
+  await page.goBack();
+  await page.route(`**/records/${id}`, (route) => {
+    const metadata = { asr_pending: true, summary_source: 'realtime_draft' };
+    return route.fulfill({ json: { ok: true, data: { id, summary: '初稿', metadata } } });
+  });
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect.poll(() => page.evaluate(() => window.__kx_app.activeRecord?.summary)).toBe('初稿');
+  await expect(page.locator('.gen-draft')).toContainText('第一句话。');
+});
+
 test('while minutes are made, only layers are animated', async ({ page, person, site }) => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   site.service.stepMs = 1e9;

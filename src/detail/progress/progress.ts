@@ -102,10 +102,13 @@ export function takeUpOpened(again?: string): void {
   followQueue(opened.reached);
 }
 
-/** Ends the display for a user who has come back, once there are minutes to read: further steps may take long. */
+/**
+ * Ends the display for a user who has come back, once there are minutes to read: further steps may take long. Minutes that come
+ * before the transcript are a draft, and only this display has the captions.
+ */
 function giveWay(): void {
   const record = progress && recordings.get(progress.recId);
-  if (record && hasMinutes(record)) close();
+  if (record?.transcript && hasMinutes(record)) close();
 }
 
 /** Ends the display of progress; the record's own details appear. */
