@@ -178,14 +178,19 @@ test('after a step back, captions stay until the transcript is there, even if a 
   const id = await upload(page, '周会', '第一句话。');
   await page.evaluate((recId) => window.__kxPending.open(recId), id);
   await page.getByRole('tab', { name: '转写' }).tap();
-  await page.evaluate(() => window.__kxNavigateTo('me'));
-  await page.goBack();
+  const leaveAndReturn = async () => {
+    await page.evaluate(() => window.__kxNavigateTo('me'));
+    await page.goBack();
+  };
+  await leaveAndReturn();
   await page.route(`**/records/${id}`, (route) => {
     const metadata = { asr_pending: true, summary_source: 'realtime_draft' };
     return route.fulfill({ json: { ok: true, data: { id, summary: '初稿', metadata } } });
   });
   await page.evaluate(() => window.__kxPending.kick());
   await expect.poll(() => page.evaluate(() => window.__kx_app.activeRecord?.summary)).toBe('初稿');
+  await expect(page.locator('.gen-draft')).toContainText('第一句话。');
+  await leaveAndReturn();
   await expect(page.locator('.gen-draft')).toContainText('第一句话。');
 });
 

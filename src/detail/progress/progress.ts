@@ -84,13 +84,10 @@ function start(options: ProgressOptions = {}): void {
   navigateTo('summary');
 }
 
-/**
- * Shows the progress of the recording that the user has just opened from a list, or gone back to (`again`), if there is nothing
- * to read yet.
- */
+/** Shows the progress of the recording that the user has just opened from a list, or gone back to (`again`). */
 export function takeUpOpened(again?: string): void {
   const opened = pending.takeOpened(again);
-  if (!opened || opened.entry.draftSeen) return;
+  if (!opened) return;
   const { recId, kind, title, durationSec, localAudio } = opened.entry;
   begin({ kind, recId, title, dur: durationSec });
   if (again) {
