@@ -1,9 +1,6 @@
 // Runs all checks. `npm test -- NAME` runs one step, and passes files and flags on: `npm test -- pages e2e/detail.spec.ts`.
 import { CONFIG_LOADER, ensureBrowser, ensurePackages, hasWebKit, runStep } from './tools.mjs';
 
-ensurePackages();
-ensureBrowser();
-
 const steps = {
   types: ['tsc'],
   lint: ['eslint', '.'],
@@ -18,6 +15,14 @@ const ON_SITE = ['pages', 'webkit'];
 const words = process.argv.slice(2);
 const names = words.filter((word) => word in steps);
 const rest = words.filter((word) => !(word in steps));
+if (names.length === 0 && rest.length > 0) {
+  console.error(`Name the step that ${rest.join(' ')} is for: ${Object.keys(steps).join(', ')}. As in: npm test -- modules src/results.test.ts`);
+  process.exit(2);
+}
+
+ensurePackages();
+ensureBrowser();
+
 const wanted = (name) => names.length === 0 || names.includes(name) || (name === 'build' && ON_SITE.some((step) => names.includes(step)));
 const run = (name, isAlone) => runStep(name, 'npx', [...steps[name], ...(names.includes(name) ? rest : [])], isAlone);
 
