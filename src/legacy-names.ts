@@ -1,5 +1,6 @@
 import { $, App, define, isNoSpeech, publish } from './core';
 import { fetchedAll, redrawLegacy } from './core/legacy';
+import { PAGE_VERSION } from './core/version';
 import { whenAvailable } from './shell';
 
 // Global names and operations that outside scripts know from earlier pages. Their modules are imported on the first call.
@@ -9,7 +10,7 @@ const names = {
   kxTxHero: fetchedAll(() => import('./recording/legacy/processing-card'), 'enterTranscribing', 'enterReady', 'enterFailed', 'dismiss'),
   /** Shows recordings as cards in any element. */
   KestrixV7: {
-    version: '0.7.0',
+    version: PAGE_VERSION,
     Stack: fetchedAll(() => import('./detail/legacy/card-stack'), 'mount', 'setRecords'),
     /** The graph of the user's last year, where it is displayed. */
     Graph: fetchedAll(() => import('./memory/legacy/memory-graph'), 'recall', 'searchRecords'),

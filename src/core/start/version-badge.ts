@@ -1,9 +1,9 @@
 import { buildLines } from '../telemetry/sending';
+import { PAGE_BUILD } from '../version';
 
 // A hidden element with the versions of shell and page, for scripts. It lies in the top left corner; five quick taps there
 // show diagnostics for support.
 
-const PAGE_BUILD = '2026-06-12-v0.7.0-cards-graph';
 const REACH_PX = 30;
 const TAPS = 5;
 const PAUSE_MS = 2000;

@@ -1,5 +1,6 @@
 import { absoluteApi, API, KestroAuth, loadItem, saveItem } from '../../net';
 import { android, isEmbedded } from '../../shell';
+import { PAGE_VERSION } from '../version';
 import { keepQueued, queued, telemetry, type TelemetryEvent } from './telemetry';
 
 // Sends telemetry, only after the user has agreed to the privacy policy.
@@ -64,7 +65,7 @@ function batch(events: TelemetryEvent[]): TelemetryBatch {
 }
 
 /** Version texts of the shell and the page. */
-export const buildLines = () => [`APK v${android.now('versionSync') || '?'}`, 'H5 v0.7.0'] as const;
+export const buildLines = () => [`APK v${android.now('versionSync') || '?'}`, `H5 v${PAGE_VERSION}`] as const;
 
 function deviceId(): string {
   const stored = loadItem(DEVICE);

@@ -1,3 +1,4 @@
+import { PAGE_VERSION } from '../../core/version';
 import { asText } from '../../net';
 import { android, injected, isEmbedded, plugin } from '../../shell';
 
@@ -41,5 +42,5 @@ export function versionLabel(): string {
 /** The versions of the shell and of the page. */
 export function kxReadApkVer(): string {
   const shell = versionLabel();
-  return `APK ${shell.startsWith('v') ? shell : 'web'} · H5 v0.7.0`;
+  return `APK ${shell.startsWith('v') ? shell : 'web'} · H5 v${PAGE_VERSION}`;
 }
