@@ -82,10 +82,6 @@ export class Store {
     return account;
   }
 
-  byId(id: string): Account | undefined {
-    return this.data.accounts[id];
-  }
-
   remove(account: Account): void {
     delete this.data.accounts[account.user.id];
     this.endSessions(account.user.id);

@@ -19,7 +19,6 @@ import './recording.css';
 export { paragraphsOf } from './captions/paragraphs';
 export { captions } from './captions';
 export { currentRecording } from './current';
-export type { RecordingSession } from './session';
 
 /** Finishes and uploads a recording that the shell has kept. Works before the recovery at the start has begun. */
 export const recoverByHand = async (kept: RecoverableSession): Promise<boolean> =>
