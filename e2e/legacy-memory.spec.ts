@@ -208,7 +208,7 @@ test('the memory cards and both graphs show what scripts and the service send in
   const pair = { from: '0', to: 1, source: '0', target: 1, weight: '1' };
   await answer('graph', { nodes, edges: [pair] });
   await answer('graph/snapshot', { nodes, edges: [pair] });
-  await answer('graph/recall', { nodes, edges: [pair], recall: { node_ids: ['1'] } });
+  await answer('graph/recall', { nodes, edges: [pair], recall: { node_ids: [1] } });
   await answer('search', { hits: [{ id: 7, title: '周会', score: '0.876' }] });
   await person.open();
   const relations = await visit(page, 'graph');

@@ -262,6 +262,8 @@ testTwoUsers('the next user of a page sees no data of the previous one, whose un
   await expect(followUps).toHaveText('1');
   await signOut(page);
   hasLeft.open();
+  // At once: the next user's own number may take long to come.
+  await expect(followUps).toHaveAttribute('hidden');
 
   const sent = watchSent(page, first);
   const found: string[] = [];
