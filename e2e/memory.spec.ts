@@ -650,7 +650,7 @@ test('a changed preference, follow-up or reflection whose reply comes after leav
   await expect(page.locator('.mine')).toHaveText('怕对方失望');
 });
 
-test('a message about a promise that isn\'t listed is shown by itself, and with no other promise', async ({ page, person }) => {
+test('the assistant tab leads to a message about a promise that isn\'t listed; no other promise shows it', async ({ page, person }) => {
   const reply = (data: object) => ({ json: { ok: true, data } });
   const promises = [{ person_name: '王总', content: '发报价', status: 'overdue' }, { id: 'given-up', status: 'abandoned' }];
   await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: promises })));
@@ -660,7 +660,8 @@ test('a message about a promise that isn\'t listed is shown by itself, and with 
     { id: 'k', kind: 'follow_up_overdue_commitment', title: '订会议室', target: { commitment_id: 'given-up' } },
   ] })));
   await person.open();
-  await go(page, 'initiatives');
+  await go(page, 'agent');
+  await page.getByRole('button', { name: '承诺：寄合同' }).tap();
   await expect(page.locator('.init h3')).toHaveText(['寄合同 → 小李', '订会议室']);
   await page.getByRole('button', { name: '王总：发报价' }).tap();
   const sheet = page.getByRole('dialog', { name: '承诺跟进' });

@@ -99,10 +99,13 @@ function matters(about: Briefing): TemplateResult {
   return html`${rows}<ul>${repeat(first, ({ id }) => id, (todo) => todoRow(todos.now(todo)))}</ul>`;
 }
 
-function matterRow(item: Item, about: Briefing, index: number, tag: TemplateResult, open: () => void, lead?: string): TemplateResult {
+/** The list of todos has the drafts, but no follow-ups. */
+const OPEN = { todohub: openToday, initiatives: () => navigateTo('initiatives') };
+
+function matterRow(item: Item, about: Briefing, index: number, tag: TemplateResult, to: keyof typeof OPEN, lead?: string): TemplateResult {
   const topic = topicOf(about, item);
   const facts = [lead, item.record_title, topic && `话题「${topic}」`].filter(Boolean).join(' · ');
-  return html`<button type="button" class="desk-row od-r" data-go="todohub" @click=${open}>
+  return html`<button type="button" class="desk-row od-r" data-go=${to} @click=${OPEN[to]}>
     ${avatar(personOf(about, item), index)}
     <span class="body"><span class="t">${item.title}</span><span class="d">${facts || '跨录音聚合'}</span></span>
     ${tag}
@@ -111,13 +114,13 @@ function matterRow(item: Item, about: Briefing, index: number, tag: TemplateResu
 
 function runRow(run: RunSummary, about: Briefing): TemplateResult {
   const item = { title: runTitle(about, run), record_title: run.record_title };
-  return matterRow(item, about, 0, html`<span class="chip warn">需确认</span>`, openToday, 'AI 已起草');
+  return matterRow(item, about, 0, html`<span class="chip warn">需确认</span>`, 'todohub', 'AI 已起草');
 }
 
 function initiativeRow(initiative: Initiative, about: Briefing, index: number): TemplateResult {
   const { text, tone } = initiativeDue(initiative);
   const item = { title: `承诺：${initiativeText(initiative)}`, record_title: initiative.record_title, owner: initiative.owner };
-  return matterRow(item, about, index, html`<span class="chip ${tone}">${text}</span>`, () => navigateTo('todohub'));
+  return matterRow(item, about, index, html`<span class="chip ${tone}">${text}</span>`, 'initiatives');
 }
 
 function people(about: Briefing | undefined): TemplateResult {
