@@ -1,4 +1,5 @@
 import { $ } from '../dom';
+import { noteChange } from './double-tap';
 import { focusHeading } from './focus';
 
 /** On touch screens, `:hover` stays on the last tapped element: only `:active` counts there. */
@@ -24,6 +25,8 @@ export function leaveAfter(ms: number, message: HTMLElement): () => void {
   };
   // Tab restarts the time: the message is at the end of the page, which may be dozens of stops away.
   addEventListener('keydown', ({ key }) => key === 'Tab' && wait(), { signal: gone.signal });
+  // The second tap of a double tap would hit what lies beneath. Without a tap on the message, the next one is meant for that.
+  message.addEventListener('click', () => gone.signal.addEventListener('abort', noteChange), { capture: true });
   wait();
   return remove;
 }

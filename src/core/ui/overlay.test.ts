@@ -8,6 +8,7 @@ import { emit } from '../events';
 import { arriveAt } from '../places/place';
 import { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 import { installDoubleTap } from './double-tap';
+import { leaveAfter } from './leave-after';
 import { LAYER, openOverlay } from './overlay';
 import { installSheet, openSheet } from './sheet';
 import { toast } from './toast';
@@ -179,6 +180,29 @@ test('a finger that goes on tapping after an overlay has closed hits new message
   quick.close();
   tap(3600, beneath);
   expect(hits).toEqual(['message', 'beneath']);
+});
+
+test('after a tap on a button of a message, the second one hits nothing beneath; without one, it counts there', () => {
+  const now = performance.now();
+  for (const [place, first] of ['undo', 'save', 'beneath'].entries()) {
+    const hits: string[] = [];
+    const message = document.createElement('div');
+    const remove = leaveAfter(10_000, message);
+    const add = (name: string, parent: HTMLElement, act?: () => void) => {
+      const button = parent.appendChild(document.createElement('button'));
+      button.addEventListener('click', () => (hits.push(name), act?.()));
+      return button;
+    };
+    document.body.append(message);
+    const buttons: { [name: string]: HTMLElement } = {
+      undo: add('undo', message, remove), save: add('save', message), beneath: add('beneath', document.body, remove),
+    };
+    tapAt(now + place * 2000, buttons[first]!, 200);
+    // The reply to "save" removes it.
+    remove();
+    tapAt(now + place * 2000 + 250, buttons['beneath']!, 200);
+    expect(hits).toEqual(first === 'beneath' ? ['beneath', 'beneath'] : [first]);
+  }
 });
 
 test('a tap right after an overlay has opened by itself doesn’t close it', () => {
