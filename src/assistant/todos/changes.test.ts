@@ -1,5 +1,6 @@
 import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
+import { emit } from '../../core';
 import { patchedFetch } from '../../net/request';
 import { changeTodo, tickTodo } from './changes';
 
@@ -40,4 +41,19 @@ test('a deleted todo ends the offer to undo an earlier tick, an assigned one doe
   expect(undo()).not.toBeNull();
   await changeTodo({ id: 'other', title: '合同' }, { status: 'deleted' }, '已删除');
   expect(undo(), 'above 已删除, it would reopen the ticked one').toBeNull();
+});
+
+test('opened minutes end the offer to undo a tick, also one that is still to come: it would seem to be about their todos', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  service.reset(() => Response.json({ ok: true }));
+  const openMinutes = () => emit('view-entered', { view: 'summary', previous: 'todohub', returning: false, isOther: true });
+  const undo = () => document.querySelector('[data-od-undo]');
+  await tickTodo({ id: 'ticked', title: '报价' });
+  expect(undo()).not.toBeNull();
+  openMinutes();
+  expect(undo()).toBeNull();
+  const tick = tickTodo({ id: 'other', title: '合同' });
+  openMinutes();
+  await tick;
+  expect(undo()).toBeNull();
 });

@@ -11,8 +11,9 @@ const SHOWN_MS = 5000;
 
 let remove: () => void = () => undefined;
 whenUserLeaves(() => remove());
-// It would lie on the keys of a conversation, or on the button that sends a mail.
-on('view-entered', ({ view }) => (viewOf(view)?.talking || view === 'confirm') && remove());
+// The toast would lie on the keys of a conversation, or on the button that sends a mail; above minutes, it would seem to be about
+// their todos. This also ends an offer whose answer is still to come.
+on('view-entered', ({ view }) => (viewOf(view)?.talking || view === 'confirm' || view === 'summary') && nextUndo());
 keepFromRenewal(() => document.querySelector('.od-undo') !== null);
 
 const newest = latest();
