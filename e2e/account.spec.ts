@@ -295,6 +295,24 @@ test('one-key sign-in waits until the user has agreed to a changed agreement', a
   expect(signIns()).toBe(1);
 });
 
+test('one-key sign-in doesn\'t replace a number that was typed before the question for consent came', async ({ page, person, site }) => {
+  await person.putInShell();
+  const line = gate();
+  await page.route('**/assets/consent-gate-*.js', async (route) => {
+    await line.opened;
+    await route.continue();
+  });
+  const before = site.service.log.length;
+  await page.goto('/odalen/app/?embed=android');
+  const phone = page.getByLabel('请输入手机号');
+  await phone.fill(person.phone);
+  line.open();
+  await agree(page);
+  await settle(page);
+  await expect(phone).toHaveValue(person.phone);
+  expect(site.service.log.slice(before).map(({ path }) => path)).not.toContain('auth/onekey');
+});
+
 test('while one-key sign-in waits for the service, no other number can be typed; after a failure it can', async ({ page, person, site }) => {
   await person.putInShell();
   const line = gate();

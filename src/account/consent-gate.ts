@@ -21,7 +21,8 @@ export function showConsentGate(required: () => ConsentStep | undefined): void {
     KestroAuth.grantConsent().catch(() => undefined);
     noteAgreed();
     acceptLegal();
-    window.__kxRunOneKey?.();
+    // Who has typed a number signs in with that one, not with the one of the SIM card.
+    if (!$<HTMLInputElement>('#kx-gate-phone')?.value) window.__kxRunOneKey?.();
   };
   const explain = () => render(refusal(ask), element);
   const leave = () => {
