@@ -9,7 +9,9 @@ test('the list is read again until the recording of another device is finished, 
   const created_at = new Date().toISOString();
   let updated_at = created_at;
   let isPending = true;
+  let isDown = false;
   const loadList = vi.fn(async () => {
+    if (isDown) throw new Error('503');
     App.records = [{ id: 'of another device', created_at, updated_at, metadata: { asr_pending: isPending } }];
     emit('records-changed', {});
   });
@@ -28,6 +30,12 @@ test('the list is read again until the recording of another device is finished, 
   updated_at = new Date().toISOString();
   await loadList();
   expect(await readsIn(2)).toBe(8);
+  isDown = true;
+  expect([await readsIn(118), await readsIn(60)], 'while the service is in trouble').toEqual([expect.closeTo(45, -1), 12]);
+  isDown = false;
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  expect(await readsIn(60), 'while the page is hidden').toBe(0);
+  hidden.mockRestore();
   isPending = false;
   expect([await readsIn(60), await readsIn(60)]).toEqual([1, 0]);
 });

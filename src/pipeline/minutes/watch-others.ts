@@ -17,17 +17,27 @@ export function watchOthers(): void {
   let timer = 0;
   let turn = 0;
   let readAt = 0;
-  const look = ({ id }: AppEvents['records-changed']) => {
+  /** Plans the next read of the list. Returns the recordings that need it. */
+  const plan = (): Recording[] => {
     clearTimeout(timer);
-    // The pause begins with the last list: else it would never end while the user opens one recording after the other.
-    if (!id) readAt = performance.now();
     const awaited = App.records.filter((record) => (stateOf(record) === 'transcribing' || isUnclear(record)) && !pending.has(record.id));
-    if (awaited.length === 0) return;
+    if (awaited.length === 0) return awaited;
     // Grows with the wait: a recording may be stuck for hours. An old one that is transcribed again has been changed just now.
     const begun = awaited.map(({ created_at, updated_at }) => timeOf({ created_at: updated_at ?? created_at }));
     const pauseMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, (Date.now() - Math.max(...begun)) / 10));
-    // The return to a hidden page reads the list anyway.
-    timer = window.setTimeout(() => document.hidden || rereadList(), readAt + pauseMs - performance.now());
+    timer = window.setTimeout(() => {
+      readAt = performance.now();
+      // A failed read emits no event that would plan the next one.
+      plan();
+      // The return to a hidden page reads the list anyway.
+      if (!document.hidden) rereadList();
+    }, readAt + pauseMs - performance.now());
+    return awaited;
+  };
+  const look = ({ id }: AppEvents['records-changed']) => {
+    // The pause begins with the last list: else it would never end while the user opens one recording after the other.
+    if (!id) readAt = performance.now();
+    const awaited = plan();
     if (id) return;
     // Only one recording each time, because requests are limited.
     const unclear = awaited.filter(isUnclear);
