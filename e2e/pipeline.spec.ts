@@ -1,5 +1,6 @@
 import type { Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
+import type { Recording } from '../src/core/records/recording';
 import { silence } from '../local/service/silence';
 import { animated } from './animated';
 import { moveClock, scanLater } from './upload-queue';
@@ -183,15 +184,23 @@ test('after a step back, captions stay until the transcript is there, even if a 
     await page.goBack();
   };
   await leaveAndReturn();
-  await page.route(`**/records/${id}`, (route) => {
-    const metadata = { asr_pending: true, summary_source: 'realtime_draft' };
-    return route.fulfill({ json: { ok: true, data: { id, summary: '初稿', metadata } } });
-  });
-  await page.evaluate(() => window.__kxPending.kick());
+  const advance = async (reached: Partial<Recording>) => {
+    await page.route(`**/records/${id}`, (route) => route.fulfill({ json: { ok: true, data: { id, ...reached } } }));
+    await page.evaluate(() => window.__kxPending.kick());
+  };
+  await advance({ summary: '初稿', metadata: { asr_pending: true, summary_source: 'realtime_draft' } });
   await expect.poll(() => page.evaluate(() => window.__kx_app.activeRecord?.summary)).toBe('初稿');
   await expect(page.locator('.gen-draft')).toContainText('第一句话。');
   await leaveAndReturn();
   await expect(page.locator('.gen-draft')).toContainText('第一句话。');
+
+  const summary = page.locator('[data-proto-state="summary"]');
+  // Minutes appear by themselves, though further steps follow.
+  const transcribed: Partial<Recording> = { transcript: '第一句话。', enrichment_status: 'processing' };
+  await advance({ ...transcribed, summary: '周三发布。', metadata: { summary_source: 'realtime_draft' } });
+  await expect(summary).toContainText('周三发布。');
+  await advance({ ...transcribed, summary: '周四发布。', metadata: { summary_source: 'asr' } });
+  await expect(summary).toContainText('周四发布。');
 });
 
 test('while minutes are made, only layers are animated', async ({ page, person, site }) => {

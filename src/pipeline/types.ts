@@ -26,7 +26,7 @@ export interface PendingEntry {
   expiredAt?: number;
   /** The last remaining time shown, in seconds: it never grows. */
   _lastRemain?: number;
-  /** The open record was reloaded when its transcript became ready. */
+  /** The open record was reloaded when its transcript became ready; true if its minutes were there too. */
   _segLoaded?: boolean;
   /** False when the user wanted no minutes for an import. */
   wantsSummary?: boolean;

@@ -74,8 +74,10 @@ async function processAnswer(entry: PendingEntry, record: Recording): Promise<bo
   entry.state = state;
   saveEntries();
   announceEntry(entry, record);
-  if (state === 'summarizing' && isOpen(entry) && !entry._segLoaded) {
-    entry._segLoaded = true;
+  // Once for the transcript, and again for the minutes made from it: further steps may take long.
+  const hasFinalMinutes = hasMinutes(record) && !hasReadableDraft(record);
+  if (state === 'summarizing' && isOpen(entry) && entry._segLoaded !== hasFinalMinutes) {
+    entry._segLoaded = hasFinalMinutes;
     void recordings.refresh(entry.recId);
   }
   return isIncomplete && askForMinutes(entry, record);
