@@ -6,7 +6,7 @@ import { animated } from './animated';
 import { moveClock, scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
-import { gate, settle, watchRequests } from './timing';
+import { answerTo, gate, settle, watchRequests } from './timing';
 
 /** Uploads a recording like the recorder, but without a microphone, and lets the page follow its processing. */
 function upload(page: Page, title: string, draft = ''): Promise<string> {
@@ -82,15 +82,30 @@ test('a finished recording is listed even if the list of recordings cannot be re
   await expect(page.locator('.kx-rl-row')).toContainText('周会');
 });
 
-test('a recording that is deleted on another device during its processing leaves the open list', async ({ page, person, site }) => {
+test('a recording that is deleted on another device during its processing leaves the open list for good', async ({ page, person, site }) => {
   site.service.stepMs = 1e9;
   await person.open();
+  const deleteElsewhere = async () => {
+    site.service.store.account(person.phone).records.length = 0;
+    await page.evaluate(() => window.__kxPending.kick());
+  };
+  const row = page.locator('.kx-rl-row');
   await upload(page, '周会');
   await page.evaluate(() => window.__kx_app.loadList());
-  await expect(page.locator('.kx-rl-row')).toContainText('周会');
-  site.service.store.account(person.phone).records.length = 0;
-  await page.evaluate(() => window.__kxPending.kick());
-  await expect(page.locator('.kx-rl-row')).toHaveCount(0);
+  await expect(row).toContainText('周会');
+  await deleteElsewhere();
+  await expect(row).toHaveCount(0);
+
+  const id = await upload(page, '晨会');
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await expect(page.locator('.gen-eta')).toBeVisible();
+  await deleteElsewhere();
+  const list = page.getByText('还没有录音');
+  await expect(list).toBeVisible();
+  const answered = answerTo(page, new RegExp(`/records/${id}$`));
+  await page.goBack();
+  await answered;
+  await expect(list).toBeVisible();
 });
 
 test('a recording in progress shows its own captions and the remaining time, then its minutes', async ({ page, person, site }) => {
