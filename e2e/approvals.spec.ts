@@ -407,22 +407,29 @@ test('when the app is closed before an approval has left it, the user reads that
   await expect(card(page, '报价').getByRole('alert')).toContainText('操作失败：网络异常。');
 });
 
-test('while the service sends a mail without listing it, the page doesn’t say that nothing waits', async ({ page, person, site }) => {
+test('while the service sends a mail without listing it, the page doesn’t say that nothing waits; a refused one is back', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价');
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  const line = gate();
-  const isUnderWay = site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened }).hit;
-  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await isUnderWay;
   const run = workOf(account).runs[0]!;
   const { pending_approvals } = run;
-  run.pending_approvals = [];
-  await expect(page.getByText('正在发送…')).toBeVisible();
-  run.pending_approvals = pending_approvals;
-  line.open();
+  const send = async (answer?: { status: number; body: string }) => {
+    const line = gate();
+    const isUnderWay = site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened, times: 1, ...answer }).hit;
+    await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+    await isUnderWay;
+    run.pending_approvals = [];
+    await expect(page.getByText('正在发送…')).toBeVisible();
+    run.pending_approvals = pending_approvals;
+    line.open();
+  };
+  await send({ status: 400, body: '{"ok":false,"error":{"code":"BAD_ADDRESS","message":"地址无效"}}' });
+  await expect(card(page, '报价').getByRole('alert')).toContainText('操作失败：地址无效。');
+  await send();
   await expect(page.getByText('没有需要二次确认的重要操作')).toBeVisible();
   expect(workOf(account).sent).toHaveLength(1);
 });

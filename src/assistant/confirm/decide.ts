@@ -100,13 +100,14 @@ export async function decide(recordId: string, group: ApprovalGroup, approved: b
     return decision;
   } catch (error) {
     if (signal.aborted) return undefined;
-    if (!(error instanceof Notice)) {
+    if (error instanceof Notice) {
+      App._lastApproveError = error.message;
+      setAttempt(id);
+      toastAbout(recordId, subject, error.message);
+    } else {
       showFailure(recordId, id, subject, { approved, problem: `操作失败：${reasonOf(error)}。`, mayRetry: true });
-      return undefined;
     }
-    App._lastApproveError = error.message;
-    setAttempt(id);
-    toastAbout(recordId, subject, error.message);
+    // After a failure too: some services don't list a draft while they work on it, so the last list may lack it.
     refreshDrafts(recordId);
     return undefined;
   } finally {
