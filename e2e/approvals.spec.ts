@@ -235,6 +235,37 @@ for (const [place, recordId] of [['the general chat', ''], ['a recording', 'a']]
     await expect(dialog.getByText('处理中…')).toHaveCount(0);
   });
 
+test('the page of a mail says that it was handled on another device once the user returns, and not before', async ({
+  page, person, site,
+}) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(page.getByText('本次没有待确认的重要操作')).toBeVisible();
+  drafted(account, 'a', '报价');
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  // The mail is read, but the list that the page has shown before still lacks it.
+  site.service.faults.add({ path: 'agent/runs', times: 1 });
+  site.service.faults.add({ path: 'agent/runs', status: 502 });
+  const hasFailed = page.waitForResponse((reply) => reply.status() === 502);
+  await page.locator('[data-apr]').tap();
+  await hasFailed;
+  await settle(page);
+  const state = page.getByRole('dialog').locator('.to .chip');
+  await expect(state).toHaveText('需确认');
+  site.service.faults.clear();
+  const comeBack = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  const isRead = page.waitForResponse(/agent\/runs\?/);
+  await comeBack();
+  await isRead;
+  await settle(page);
+  await expect(state).toHaveText('需确认');
+  decide(account, workOf(account).runs[0]!.id, `appr_${drafts}`, true);
+  await comeBack();
+  await expect(state).toHaveText('已处理');
+});
+
 test('when two tabs approve the same mail with different texts, one is sent, and only its tab says so', async ({
   page, person, site,
 }) => {

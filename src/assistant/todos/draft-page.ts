@@ -66,8 +66,16 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   };
   const edit = () =>
     askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' });
+  /** Read before the draft was, and may lack it. */
+  const earlier = shown.runs;
+  /** True once the service no longer lists the draft: another device has decided on it. */
+  const isGone = () => shown.recordId === recordId && shown.state === 'ready' && shown.runs !== earlier
+    && !waitingIn(shown.runs).some((draft) => idOf(draft) === idOf(pending));
   /** The draft may have been decided on elsewhere, while this page was open. */
-  const state = () => (isLocked(recordId, idOf(pending)) ? '处理中…' : isOffered(recordId, idOf(pending)) ? '需确认' : '已处理');
+  const state = () => {
+    if (isLocked(recordId, idOf(pending))) return '处理中…';
+    return isOffered(recordId, idOf(pending)) && !isGone() ? '需确认' : '已处理';
+  };
   const isPending = () => state() === '需确认';
   const content = () => html`<div class="draft-page">
       ${addressee(approval, draft, state())}
