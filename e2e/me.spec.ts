@@ -89,6 +89,28 @@ test('the language of transcripts and the profile are saved even if the service 
   await expect(page.locator('.me-profile strong')).toHaveText('林知远');
 });
 
+test('the language of transcripts is the one that was chosen last, here or on another device', async ({ page, person, site }) => {
+  const { user } = site.service.store.account(person.phone);
+  await person.open();
+  user.transcribe_lang = 'zh';
+  await openMe(page, 'recset');
+  const language = page.locator('[data-r="asr"]');
+  await expect(language).toContainText('中文');
+  await page.getByRole('button', { name: '返回' }).tap();
+  // This answer is older than the user's choice.
+  const answer = gate();
+  site.service.faults.add({ method: 'GET', path: 'auth/me', status: 200, body: JSON.stringify({ ok: true, user }), until: answer.opened });
+  await openMe(page, 'recset');
+  await language.tap();
+  await page.getByText('英文').tap();
+  await expect(language).toContainText('英文');
+  const isRead = page.waitForResponse(/auth\/me$/);
+  answer.open();
+  await isRead;
+  await settle(page);
+  await expect(language).toContainText('英文');
+});
+
 test('the row that checks for updates shows a running check', async ({ page, person }) => {
   await person.openInShell();
   await openMe(page, 'about');

@@ -1,11 +1,12 @@
 import { html } from 'lit-html';
-import { toast } from '../../core';
+import { on, toast } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { openPage } from '../../core/ui/page';
 import { openTemplateSheet, templateName } from '../../detail';
 import { loadItem, saveItem } from '../../net';
 import { languageOf, talkLanguages } from '../../translation';
 import { chooseHeardLanguage, heardLanguage } from '../heard-language';
+import { refreshProfile } from '../profile';
 import { row } from '../rows';
 import { leaveFor } from './reopen';
 
@@ -61,4 +62,6 @@ export function openRecordingSettings(): void {
       </div>
     `);
   paint();
+  on('profile-changed', paint, page.signal);
+  void refreshProfile();
 }
