@@ -1,6 +1,7 @@
 import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { emit } from '../../core';
+import type { TodoChange } from '../../core/todos';
 import { patchedFetch } from '../../net/request';
 import { changeTodo, tickTodo } from './changes';
 
@@ -56,4 +57,18 @@ test('opened minutes end the offer to undo a tick, also one that is still to com
   openMinutes();
   await tick;
   expect(undo()).toBeNull();
+});
+
+test('an "undo" that fails late names its todo, and leaves the offer for the one that was ticked meanwhile', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  let fail = () => {};
+  service.reset(({ body }) => (body as TodoChange).status === 'done'
+    ? Response.json({ ok: true })
+    : new Promise((resolve) => (fail = () => resolve(Response.json({ ok: false }, { status: 500 })))));
+  await tickTodo({ id: 'ticked', title: '报价' });
+  document.querySelector<HTMLElement>('[data-od-undo]')!.click();
+  await tickTodo({ id: 'other', title: '合同' });
+  fail();
+  await expect.poll(() => document.querySelector('#kx-toast')?.textContent).toBe('「报价」操作失败，请重试');
+  expect(document.querySelector('.od-undo')?.textContent).toBe('已完成撤销');
 });

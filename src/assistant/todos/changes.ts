@@ -1,7 +1,7 @@
 import { toast } from '../../core';
-import { todos, type Todo, type TodoChange } from '../../core/todos';
+import { todoName, todos, type Todo, type TodoChange } from '../../core/todos';
 import { failureText } from '../../detail';
-import { nextUndo, undoToast } from './undo-toast';
+import { nextUndo } from './undo-toast';
 
 export const FAILED = '操作失败，请重试';
 
@@ -15,8 +15,12 @@ export async function changeTodo(todo: Todo, fields: TodoChange, done: string, f
   } catch {
     return toast(todo.record_id ? await failureText(todo.record_id, failed) : failed);
   }
-  // The todo leaves the lists of open ones: the toast is the way to undo a slip. It comes back when undoing fails.
-  const reopen = () => todos.change(todo, { status: 'open' }).catch(() => undoToast(FAILED, reopen));
+  // The todo leaves the lists of open ones: the toast is the way to undo a slip. It comes back when undoing fails, unless it would
+  // seem to be about a later action.
+  const reopen = () => {
+    const offerAgain = nextUndo();
+    return todos.change(todo, { status: 'open' }).catch(() => offerAgain(FAILED, reopen) || toast(`「${todoName(todo)}」${FAILED}`));
+  };
   if (offerUndo && (status === 'done' || status === 'snoozed')) offerUndo(done, reopen);
   else toast(done);
 }

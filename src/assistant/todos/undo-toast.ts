@@ -10,7 +10,7 @@ import './todos.css';
 const SHOWN_MS = 5000;
 
 let remove: () => void = () => undefined;
-whenUserLeaves(() => remove());
+whenUserLeaves(() => void nextUndo());
 // The toast would lie on the keys of a conversation, or on the button that sends a mail; above minutes, it would seem to be about
 // their todos. This also ends an offer whose answer is still to come.
 on('view-entered', ({ view }) => (viewOf(view)?.talking || view === 'confirm' || view === 'summary') && nextUndo());
@@ -20,12 +20,15 @@ const newest = latest();
 
 /**
  * Begins an action, and returns the way to offer its undoing. Only the last one that the user has begun can be undone: an
- * earlier toast goes at once, and the result shows none when another action has begun since.
+ * earlier toast goes at once, and the result shows none, and returns false, when another action has begun since.
  */
-export function nextUndo(): typeof undoToast {
+export function nextUndo(): (...offer: Parameters<typeof undoToast>) => boolean {
   remove();
   const isNewest = newest.begin();
-  return (text, undo) => void (isNewest() && undoToast(text, undo));
+  return (...offer) => {
+    if (isNewest()) undoToast(...offer);
+    return isNewest();
+  };
 }
 
 /** A toast with a button that undoes the action. A new one replaces the one before. */
