@@ -96,14 +96,25 @@ test('a mail drafted after its minutes were opened is listed when their tab is s
   await page.getByRole('tab', { name: '纪要' }).tap();
   await expect(mails).toHaveText(['邮件 · 报价']);
   drafted(account, 'a', '合同');
+  await settle(page);
+  const reads = () => site.service.log.filter(({ path }) => path.startsWith('agent/runs')).length;
+  const before = reads();
   await comeBack();
   await expect(mails).toHaveText(['邮件 · 报价', '邮件 · 合同']);
+  await settle(page);
+  expect(reads() - before).toBe(1);
   // They stay if they can't be read again.
   site.service.faults.add({ path: 'agent/runs', status: 503 });
   await comeBack();
   await expect.poll(() => site.service.log.filter(({ status }) => status === 503)).toHaveLength(3);
   await settle(page);
   await expect(mails).toHaveCount(2);
+  // They are read again even if the recording can't be.
+  site.service.faults.clear();
+  site.service.faults.add({ path: 'records/a', status: 503 });
+  drafted(account, 'a', '样品');
+  await comeBack();
+  await expect(mails).toHaveCount(3);
 });
 
 test('copies of a sent mail are never offered again, even while the service still lists them', async ({ page, person, site }) => {

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { answerTo, gate, settle } from './timing';
 import { drag } from './touch';
@@ -204,6 +205,33 @@ test('a recording that was deleted on another device is gone after a start; who 
   await expect(page.getByText('讨论了排期。')).toBeVisible();
   await page.reload();
   await expect(page.getByText('还没有录音')).toBeVisible();
+});
+
+test('on return, an open recording shows what another device has changed; one that was deleted there can still be read', async ({
+  page, person, site,
+}) => {
+  person.has(...meetings(2));
+  const { records } = site.service.store.account(person.phone);
+  const comeBack = async () => {
+    await setHidden(page, true);
+    await setHidden(page, false);
+  };
+  await person.open();
+  await row(page, '会议 1').tap();
+  await expect(page.getByText('讨论了排期。')).toBeVisible();
+  await settle(page);
+  Object.assign(records[0]!.final, { title: '在别处改名', summary: '在别处重写。' });
+  await comeBack();
+  await expect(heading(page)).toHaveText('在别处改名');
+  await expect(page.getByText('在别处重写。')).toBeVisible();
+  records.shift();
+  const notFound = answerTo(page, /\/records\/r1$/);
+  await comeBack();
+  await notFound;
+  await settle(page);
+  await expect(page.getByText('在别处重写。')).toBeVisible();
+  // It isn't there at the next start.
+  expect(await page.evaluate(() => localStorage.getItem('kx_active_cache_v1'))).toBeNull();
 });
 
 test('recordings that were opened before can be read offline', async ({ page, person, context }) => {

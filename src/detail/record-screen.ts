@@ -4,6 +4,7 @@ import { $, App, fmtDay, fmtLength, icon, isArchivedTranslation, navigateBack, o
 import { dotted, markedLength } from '../core/text/facts';
 import { comingRecord } from '../core/records/coming';
 import { dated } from '../core/records/dated';
+import { readAgain } from '../core/records/open-record';
 import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
@@ -231,11 +232,19 @@ function goBack(): void {
 
 const REDRAW_ON = ['record-changed', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
 
+/** Renews the further data after a return. A new read of the recording renews them too, so this waits for it to fail. */
+async function renewAfterReturn(): Promise<void> {
+  const readAt = () => recordings.readAt(App.activeId ?? '');
+  const before = readAt();
+  await readAgain();
+  if (readAt() === before) renewFurtherData();
+}
+
 /** Draws the open record until the screen is left. */
 export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
   for (const name of REDRAW_ON) on(name, () => paint(visit), signal);
-  onReturn(renewFurtherData, signal);
+  onReturn(renewAfterReturn, signal);
   signal.addEventListener('abort', () => {
     noteScrollPosition(view);
     markShown(view, false);

@@ -23,8 +23,8 @@ export function withListItem(held: Recording | undefined, item: Recording): Reco
   // Lists may be older than single reads: a finished recording never goes back to processing.
   if (!isProcessing(held) && !isFailed(held) && isProcessing(item)) return held;
   const known = { ...held, metadata: lastingOf(held.metadata) };
-  // List items have no `enrichment_status`. Minutes in the item mean that the known status is out of date.
-  if (hasMinutes(item)) delete known.enrichment_status;
+  // List items have no `enrichment_status`. Minutes in the item mean that any other known status is out of date.
+  if (hasMinutes(item) && known.enrichment_status !== 'done') delete known.enrichment_status;
   const sent = { ...item };
   for (const name of LEFT_OUT) if (!sent[name]?.length) delete sent[name];
   return withUnchanged(held, { ...known, ...sent, metadata: { ...known.metadata, ...item.metadata } });

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { expect, test, vi } from 'vitest';
+import { userLeaves } from '../../net/user-change';
 
 const answers: ((id: number) => void)[] = [];
 window.fetch = () => new Promise((resolve) => answers.push((id) => resolve(Response.json({ ok: true, data: { id } }))));
@@ -34,6 +35,38 @@ test('a correction of the open recording is cached for the next start', async ()
   App.activeRecord = { id: 'a', transcript: '周五发布。' };
   recordings.amend('a', () => ({ transcript: '周四发布。' }));
   await vi.waitFor(() => expect(localStorage.getItem('kx_active_cache_v1')).toContain('周四发布。'));
+});
+
+test('at each return, the open recording is read again; it is stored again only if it has changed', async () => {
+  const whole = { id: 'b', title: '周会', summary: '照旧。', transcript: '周五发布。', enrichment_status: 'done', metadata: {} };
+  const listed = () => ({ id: 'b', title: whole.title, summary: whole.summary, transcript_preview: '周五' });
+  window.fetch = async () => Response.json({ ok: true, data: whole });
+  recordings.putList([listed()]);
+  await openRecord('b');
+  const cached = () => localStorage.getItem('kx_active_cache_v1');
+  await vi.waitFor(() => expect(cached()).toContain('周会'));
+  const store = vi.spyOn(Storage.prototype, 'setItem');
+  const storedAfterReturn = async () => {
+    store.mockClear();
+    const before = recordings.readAt('b');
+    dispatchEvent(new Event('online'));
+    await vi.waitFor(() => expect(recordings.readAt('b')).not.toBe(before));
+    // The list is read again too. Its items have other fields.
+    recordings.putList([listed()]);
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    return store.mock.calls.filter(([key]) => key === 'kx_active_cache_v1').length;
+  };
+  expect(await storedAfterReturn()).toBe(0);
+  whole.title = '周例会';
+  expect(await storedAfterReturn()).toBe(1);
+  expect(cached()).toContain('周例会');
+  store.mockRestore();
+  // Signing out has removed it. The same user signs in again.
+  userLeaves();
+  expect(cached()).toBeNull();
+  recordings.putList([listed()]);
+  await openRecord('b');
+  await vi.waitFor(() => expect(cached()).toContain('周例会'));
 });
 
 test('a recording cached by an earlier version is opened, with the newer title of the list', () => {

@@ -11,6 +11,7 @@ import { viewOf } from '../places/views';
 import { withListItem } from './list-item';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
+import { withUnchanged } from './unchanged';
 import { wellFormed } from './well-formed';
 
 // The open recording is the subject of the shown screen, or of the last one that had one. Screens of a recording draw
@@ -86,15 +87,16 @@ async function open(own: Opening): Promise<void> {
   if (!App.activeRecord) emit('record-changed', null);
 }
 
+/** The open recording as it was last stored. */
 let stored: Recording | null = null;
 let storing = 0;
 
-/** Caches the open recording for the next start. Runs after painting, because storing a long transcript takes long. */
+/** Caches a changed recording for the next start. Runs after painting, because storing a long transcript takes long. */
 function storeSoon(): void {
   clearTimeout(storing);
   storing = window.setTimeout(() => {
     const { activeRecord } = App;
-    if (activeRecord && activeRecord !== stored) saveJson(ACTIVE_CACHE, (stored = activeRecord));
+    if (activeRecord && withUnchanged(stored, activeRecord) !== stored) saveJson(ACTIVE_CACHE, (stored = activeRecord));
   }, STORE_AFTER_MS);
 }
 
@@ -114,6 +116,7 @@ function makeOpen(id: string | null): void {
   if (viewOf(here().view)?.ofRecording && here().of !== (id ?? undefined)) changeSubject(id ?? undefined);
   if (App.activeId === id) return;
   App.activeId = id;
+  stored = null;
   emit('record-changed', App.activeRecord);
 }
 
@@ -123,9 +126,10 @@ export function showCachedRecord(): boolean {
   if (!cached?.id) return false;
   // The list may have brought a newer state.
   const known = recordings.get(wellFormed(cached).id);
-  stored = recordings.put(known ? withListItem(cached, known) : cached, -1);
+  const record = recordings.put(known ? withListItem(cached, known) : cached, -1);
   if (cached.id !== lastOpened()) return false;
   makeOpen(cached.id);
+  stored = record;
   return true;
 }
 
@@ -165,11 +169,8 @@ function follow({ view }: AppEvents['view-entered']): void {
   else void App.setActive(id, { silent: recordings.isRead(id) });
 }
 
-/** Repeats a failed opening when the network is back. */
-function tryAgain(): void {
-  const id = recordingHere();
-  if (id && !opening && !App.activeRecord) void setActive(id, { silent: true });
-}
+/** Reads the recording of the shown place again: it may have been changed on another device, or its opening has failed. */
+export const readAgain = () => setActive(recordingHere() ?? '', { silent: true });
 
 export function lastOpened(): string | null {
   return loadItem(LAST_ACTIVE);
@@ -202,5 +203,5 @@ export function installOpenRecord(): void {
   on('record-changed', storeSoon);
   on('record-hidden', moveOn);
   whenUserLeaves(forgetOpen);
-  onReturn(tryAgain);
+  onReturn(readAgain);
 }

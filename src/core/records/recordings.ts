@@ -64,6 +64,8 @@ export const recordings = {
     const answer = { ...withUnchanged(before, recording) };
     // A reply without metadata keeps the known sound, names and ticked todos.
     if (before?.metadata) answer.metadata ??= lastingOf(before.metadata);
+    // Only lists have a preview. Without it here, each list would change the recording, and each read change it back.
+    if (answer.transcript) answer.transcript_preview ??= before?.transcript_preview;
     const later = newsSince(id, asked);
     news.set(id, [{ at: asked, changed: () => answer }, ...later]);
     whole.delete(id);
