@@ -337,6 +337,49 @@ test('an edited follow-up survives a failed copy, a refusal and a reload, and co
   await expect(page.getByText('还没有新的跟进草稿')).toBeVisible();
 });
 
+test('follow-ups that were sent on another device are gone once the user returns; all else stays, also if that can\'t be read', async ({
+  page, person, site,
+}) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'initiatives');
+  const { initiatives } = learnedOf(site.service.store.account(person.phone));
+  const comeBack = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  const card = (title: string) => page.locator('.init', { hasText: title });
+  const draft = card('先发报价').getByRole('textbox');
+  await expect(card('延后一周')).toBeVisible();
+  // The answer to this action is still to come when the list already lacks its card.
+  const reply = gate();
+  site.service.faults.add({ path: 'initiatives/*', method: 'POST', until: reply.opened, times: 1 });
+  await card('延后一周').getByRole('button', { name: '忽略' }).tap();
+  initiatives.find(({ title }) => title === '延后一周')!.status = 'dismissed';
+  await card('先发报价').locator('summary').tap();
+  await draft.fill('我自己的话');
+  const isRead = page.waitForResponse(/initiatives\?/);
+  await comeBack();
+  await isRead;
+  await settle(page);
+  await expect(card('延后一周')).toContainText('处理中…');
+  reply.open();
+  await expect(card('延后一周')).toHaveCount(0);
+  await expect(draft).toBeFocused();
+  await expect(draft).toHaveValue('我自己的话');
+
+  for (const initiative of initiatives) initiative.status = 'sent';
+  await comeBack();
+  const nothingWaits = page.getByText('图谱里没有需要主动跟进的事');
+  await expect(nothingWaits).toBeVisible();
+  const areAnswered = watchRequests(page);
+  const answer = gate();
+  for (const path of ['initiatives', 'commitments']) site.service.faults.add({ path, status: 400, until: answer.opened });
+  await comeBack();
+  const shown = async () => [await nothingWaits.isVisible(), await page.locator('.promise').count()];
+  expect(await shown()).toEqual([true, 2]);
+  answer.open();
+  await areAnswered();
+  expect(await shown()).toEqual([true, 2]);
+});
+
 test('reflection answers and new preferences survive failures and a reload, and are stored once', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();

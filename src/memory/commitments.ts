@@ -156,7 +156,6 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     load,
     view,
     isReady: () => isReady,
-    hasFailed: () => hasFailed,
     isUnlisted: (id?: string) => Boolean(id && last.all && !groupWith(id)),
     isLate: (id?: string) => Boolean(id && (!last.all || groupWith(id) === 'overdue')),
     areOnTime: () => last.all?.every((commitment) => groupOf(commitment) !== 'overdue') ?? false,

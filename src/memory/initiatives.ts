@@ -65,6 +65,8 @@ export function enter(visit: Visit): void {
   /** The temporary text of the last tapped button, by card. */
   const said = new Map<string, { button: string; text: string; busy?: boolean }>();
   const leaving = new Set<string>();
+  /** Whether an action is under way. Its card stays until it has ended; then the list is read again. */
+  const isActing = () => [...said.values()].some(({ busy }) => busy);
 
   /** Messages about overdue commitments are shown with these, not in the list below. */
   const isAnyFolded = () => all.some(({ kind, target }) => kind === OVERDUE && ring.isLate(target?.commitment_id));
@@ -96,15 +98,21 @@ export function enter(visit: Visit): void {
   const load = async () => {
     // The change also concerns a newer visit, or the assistant's tab, which lists these messages too.
     if (signal.aborted) return reload === load ? void briefing.refreshInitiatives() : reload();
-    const isNewest = newest.begin();
-    void ring.load();
     state = 'loading';
     paint();
+    await renew();
+  };
+  /** Reads everything again. What is known stays on the screen meanwhile, and after a failure. */
+  const renew = async () => {
+    const isNewest = newest.begin();
+    void ring.load();
     const isRead = await briefing.refreshInitiatives();
     if (!isNewest() || signal.aborted) return;
-    if (isRead) all = known();
-    state = isRead ? 'loaded' : 'failed';
-    if (isRead) updateBadge('kx-bb-init-badge', all.filter(isCard).length);
+    if (isRead) {
+      if (!isActing()) all = known();
+      state = 'loaded';
+      updateBadge('kx-bb-init-badge', all.filter(isCard).length);
+    } else if (state === 'loading') state = 'failed';
     if (isRead && all.length === 0 && !hasScanned) {
       const scanned = scan();
       paint();
@@ -218,7 +226,7 @@ export function enter(visit: Visit): void {
   on('people-merged', load, signal);
   on('sent-elsewhere', load, signal);
   on('new-day', load, signal);
-  onReturn(() => (state === 'failed' || ring.hasFailed()) && load(), signal);
+  onReturn(renew, signal);
   void load();
   const left = visit.returning && commitments();
   if (!left) return;
