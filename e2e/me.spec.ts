@@ -97,18 +97,26 @@ test('the language of transcripts is the one that was chosen last, here or on an
   const language = page.locator('[data-r="asr"]');
   await expect(language).toContainText('中文');
   await page.getByRole('button', { name: '返回' }).tap();
-  // This answer is older than the user's choice.
-  const answer = gate();
-  site.service.faults.add({ method: 'GET', path: 'auth/me', status: 200, body: JSON.stringify({ ok: true, user }), until: answer.opened });
-  await openMe(page, 'recset');
-  await language.tap();
-  await page.getByText('英文').tap();
-  await expect(language).toContainText('英文');
-  const isRead = page.waitForResponse(/auth\/me$/);
-  answer.open();
-  await isRead;
-  await settle(page);
-  await expect(language).toContainText('英文');
+  for (const [choice, isReopened] of [['英文', false], ['中文', true]] as const) {
+    // This answer is older than the user's choice.
+    const answer = gate();
+    const body = JSON.stringify({ ok: true, user });
+    site.service.faults.add({ method: 'GET', path: 'auth/me', status: 200, body, until: answer.opened, times: 1 });
+    const reading = page.waitForRequest(/auth\/me$/);
+    await openMe(page, 'recset');
+    await language.tap();
+    await page.getByRole('button', { name: choice, exact: true }).tap();
+    await expect(language).toContainText(choice);
+    if (isReopened) {
+      await page.getByRole('button', { name: '返回' }).tap();
+      await openMe(page, 'recset');
+    }
+    answer.open();
+    await (await reading).response();
+    await settle(page);
+    await expect(language).toContainText(choice);
+    await page.getByRole('button', { name: '返回' }).tap();
+  }
 });
 
 test('the row that checks for updates shows a running check', async ({ page, person }) => {

@@ -42,9 +42,9 @@ export const passwordLogin = (phone: string, password: string) => signIn('auth/p
 export const passwordReset = (phone: string, code: string, newPassword: string) =>
   signIn('auth/password/reset', { phone, code, new_password: newPassword });
 
-/** Reads the profile from the service. */
+/** Reads the profile from the service. A read that is still under way may lack the latest change: it isn't shared. */
 export async function readProfile(signal?: AbortSignal): Promise<UserProfile | undefined> {
-  const { user } = await read<AccountReply>(API.me, { signal });
+  const { user } = await read<AccountReply>(API.me, { signal, anew: true });
   return user && profileOf(user);
 }
 
