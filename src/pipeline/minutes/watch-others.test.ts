@@ -10,8 +10,15 @@ test('the list is read again until the recording of another device is finished, 
   let updated_at = created_at;
   let isPending = true;
   let isDown = false;
+  let underWay = 0;
+  let overlaps = 0;
   const loadList = vi.fn(async () => {
-    if (isDown) throw new Error('503');
+    if (isDown) {
+      overlaps += underWay++;
+      await new Promise((resolve) => setTimeout(resolve, 45_000));
+      underWay--;
+      throw new Error('timeout');
+    }
     App.records = [{ id: 'of another device', created_at, updated_at, metadata: { asr_pending: isPending } }];
     emit('records-changed', {});
   });
@@ -23,15 +30,15 @@ test('the list is read again until the recording of another device is finished, 
     return loadList.mock.calls.length;
   };
   expect([await readsIn(2), await readsIn(118), await readsIn(60)]).toEqual([8, expect.closeTo(45, -1), 12]);
-  const opening = setInterval(() => recordings.put({ id: 'opened', created_at }), 60_000);
-  expect(await readsIn(60), 'while the user opens other recordings').toBe(12);
-  clearInterval(opening);
   // It is transcribed again.
   updated_at = new Date().toISOString();
   await loadList();
   expect(await readsIn(2)).toBe(8);
   isDown = true;
-  expect([await readsIn(118), await readsIn(60)], 'while the service is in trouble').toEqual([expect.closeTo(45, -1), 12]);
+  expect([await readsIn(118), await readsIn(60), overlaps], 'while reads time out').toEqual([expect.closeTo(35, -1), 10, 0]);
+  const opening = setInterval(() => recordings.put({ id: 'opened', created_at }), 10_000);
+  expect([await readsIn(60), overlaps], 'while the user opens other recordings').toEqual([11, 0]);
+  clearInterval(opening);
   isDown = false;
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   expect(await readsIn(60), 'while the page is hidden').toBe(0);

@@ -1,6 +1,5 @@
 import { App, on, recordings, stateOf, timeOf, type AppEvents, type Recording } from '../../core';
 import { recordingHere } from '../../core/places/place';
-import { rereadList } from '../reread-list';
 import { pending } from './pending-queue';
 
 const SHORTEST_MS = 15_000;
@@ -25,14 +24,17 @@ export function watchOthers(): void {
     // Grows with the wait: a recording may be stuck for hours. An old one that is transcribed again has been changed just now.
     const begun = awaited.map(({ created_at, updated_at }) => timeOf({ created_at: updated_at ?? created_at }));
     const pauseMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, (Date.now() - Math.max(...begun)) / 10));
-    timer = window.setTimeout(() => {
-      readAt = performance.now();
-      // A failed read emits no event that would plan the next one.
-      plan();
-      // The return to a hidden page reads the list anyway.
-      if (!document.hidden) rereadList();
-    }, readAt + pauseMs - performance.now());
+    timer = window.setTimeout(readOn, readAt + pauseMs - performance.now());
     return awaited;
+  };
+  const readOn = async () => {
+    // If the user opens a recording meanwhile, the next read isn't due at once.
+    readAt = performance.now();
+    // The return to a hidden page reads the list anyway.
+    if (!document.hidden) await App.loadList({ silent: true }).catch(() => undefined);
+    // A failed read emits no event that would plan the next one. Planned earlier, reads would pile up on a slow line.
+    readAt = performance.now();
+    plan();
   };
   const look = ({ id }: AppEvents['records-changed']) => {
     // The pause begins with the last list: else it would never end while the user opens one recording after the other.
