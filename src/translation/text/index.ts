@@ -47,14 +47,16 @@ export function enter({ view, signal }: Visit): void {
     // An open microphone or a running recording would hear the voice. The user can still start it.
     if (!talkConfig.subOnly && !voice.isHeld && !currentRecording()) void read(text, { queue: true });
     else announce(text, textPair.tl);
-  }, signal);
+  }, () => voice.isHeld, signal);
 
   const voice = new VoiceKey({
     onHold: unlockSound,
+    onRelease: () => translation.putOff(),
     written: () => textScreen.text,
     onText(text, isLate) {
       textScreen.text = text;
-      if (isLate) translation.soon();
+      // The end of a sentence, such as its question mark, may follow half a second later.
+      if (isLate) translation.soon(PAUSE_IN_WORD_MS);
       else translation.noteText();
       paint();
     },

@@ -1,4 +1,5 @@
 import { latest, telemetry } from '../../core';
+import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { whenUserLeaves } from '../../net';
 import { stopReading } from '../aloud/reading';
 import { translateText } from '../translate-text';
@@ -36,6 +37,7 @@ export class Translation {
   constructor(
     private readonly changed: () => void,
     private readonly onTranslated: (translation: string) => void,
+    private readonly isSpeaking: () => boolean,
     private readonly signal: AbortSignal,
   ) {
     signal.addEventListener('abort', () => {
@@ -53,6 +55,12 @@ export class Translation {
   /** Cancels a translation that was planned by `soon`. */
   wait(): void {
     clearTimeout(this.pause);
+    this.pause = 0;
+  }
+
+  /** The user speaks on: a planned translation waits for the new words. */
+  putOff(): void {
+    if (this.pause) this.soon(PAUSE_IN_WORD_MS);
   }
 
   /** The user has changed the text. */
@@ -77,7 +85,7 @@ export class Translation {
   soon(pauseMs = TYPING_PAUSE_MS): void {
     this.wait();
     this.noteText();
-    this.pause = window.setTimeout(() => void this.now(), pauseMs);
+    this.pause = window.setTimeout(() => (this.isSpeaking() ? this.putOff() : void this.now()), pauseMs);
   }
 
   async now(): Promise<void> {
