@@ -181,6 +181,53 @@ test('a translation that comes after the screen was left is shown on the next vi
   await expect(result).toHaveText('[en] 樱桃');
 });
 
+test('a text doesn’t wait any more once it has a translation: a saved one, which is read offline too, or one that came late', async ({
+  page, person, site, context,
+}) => {
+  await person.open();
+  await openTab(page);
+  const key = page.getByRole('button', { name: '翻译输入文字' });
+  const result = page.locator('#od-tt-dst');
+  const translate = async (text: string) => {
+    await page.locator('#od-home-text').fill(text);
+    // Taps that follow each other so soon would be ignored.
+    await key.press('Enter');
+  };
+  const saved = page.getByRole('button', { name: '“你好”' });
+  const nothingWaits = async () => {
+    await settle(page);
+    await expect(result).toHaveText('[en] 你好');
+    await page.goBack();
+    await translate('');
+    await expect(page.locator('#od-tt-in')).toHaveValue('');
+    await page.goBack();
+  };
+  await translate('你好');
+  await expect(result).toHaveText('[en] 你好');
+  await page.goBack();
+  await expect(saved).toBeVisible();
+  await context.setOffline(true);
+  for (const inHistory of [true, false]) {
+    await translate('你好');
+    await expect(page.getByText('这次翻译没有完成')).toBeVisible();
+    if (inHistory) await page.locator('#od-tt-hist').getByRole('button').tap();
+    else await page.goBack().then(() => saved.tap());
+    await nothingWaits();
+  }
+  await context.setOffline(false);
+
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
+  const late = answerTo(page, /translate\/text/);
+  await translate('晚安');
+  await asked;
+  await page.goBack();
+  await saved.tap();
+  line.open();
+  await late;
+  await nothingWaits();
+});
+
 test('a text that is there again after a deleted letter counts as translated', async ({ page, person }) => {
   await person.open();
   await openTab(page);

@@ -1,6 +1,7 @@
 import { $, navigateTo } from '../../core';
 import { typed } from '../../core/ui/typed';
 import { whenUserLeaves } from '../../net';
+import { cleanTextInput } from './clean-text';
 
 const FOCUS_MS = 60;
 
@@ -25,10 +26,15 @@ export const textScreen = {
 
 whenUserLeaves(() => Object.assign(textScreen, { text: '', translation: '' }));
 
-/** A text that waits for its translation stays stored while another one with a translation is read. */
+/** The text has its translation. Another one that waits for its own stays stored. */
+export function noteTranslated(text: string): void {
+  if (cleanTextInput(text) === cleanTextInput(textScreen.untranslated)) textScreen.untranslated = '';
+}
+
 export function openText(text = '', translation = ''): void {
   Object.assign(textScreen, { text, translation, holding: false });
-  if (!translation) textScreen.untranslated = text;
+  if (translation) noteTranslated(text);
+  else textScreen.untranslated = text;
   navigateTo('talk-text');
 }
 

@@ -5,7 +5,7 @@ import { stopReading } from '../aloud/reading';
 import { translateText } from '../translate-text';
 import { cleanTextInput, isPhrase } from './clean-text';
 import { addToTextHistory, clearTextHistory } from './history';
-import { textScreen } from './open';
+import { noteTranslated, textScreen } from './open';
 import { textPair } from './pair';
 import { WordCard } from './word-card';
 
@@ -101,7 +101,8 @@ export class Translation {
       const translation = await translateText(text, sl, tl);
       if (!isNewest()) return;
       addToTextHistory(text, translation, `${sl}:${tl}`);
-      if (cleanTextInput(textScreen.text) === text) Object.assign(textScreen, { translation, untranslated: '' });
+      noteTranslated(text);
+      if (cleanTextInput(textScreen.text) === text) textScreen.translation = translation;
       if (this.signal.aborted) return;
       this.show({ state: 'done', text: translation });
       this.onTranslated(translation);
@@ -126,6 +127,7 @@ export class Translation {
 
   /** Shows the translation that the text already has. */
   recall(translation: string): void {
+    noteTranslated(textScreen.text);
     this.asked = cleanTextInput(textScreen.text);
     this.show({ state: 'done', text: translation });
   }
