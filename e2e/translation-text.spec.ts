@@ -148,6 +148,41 @@ test('a change of languages during a translation applies to that text', async ({
   await expect(page.locator('#od-tt-dst')).toHaveText('[ja] 早上好，你好吗？');
 });
 
+test('a translation isn’t shown under the name of another language that was chosen on the home screen, even if it comes late', async ({
+  page, person, site,
+}) => {
+  await person.open();
+  await openTab(page);
+  const choose = async (language: string) => {
+    await page.getByRole('button', { name: /^语言：/ }).tap();
+    await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
+    await page.getByRole('dialog', { name: '目标语言' }).getByText(language).tap();
+  };
+  const isUntranslated = async (text: string) => {
+    await page.goForward();
+    await expect(page.locator('#od-tt-in')).toHaveValue(text);
+    await expect(page.locator('#od-tt-out')).toBeEmpty();
+  };
+  await page.locator('#od-home-text').fill('早上好');
+  await page.getByRole('button', { name: '翻译输入文字' }).tap();
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 早上好');
+  await page.goBack();
+  await choose('日本語');
+  await isUntranslated('早上好');
+
+  const line = gate();
+  const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
+  const late = answerTo(page, /translate\/text/);
+  await page.locator('#od-tt-in').fill('晚上好');
+  await asked;
+  await page.goBack();
+  await choose('Français');
+  line.open();
+  await late;
+  await settle(page);
+  await isUntranslated('晚上好');
+});
+
 test('a translation that comes after the screen was left is shown on the next visit, but never for another text', async ({
   page, person, site,
 }) => {

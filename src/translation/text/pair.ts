@@ -1,4 +1,5 @@
 import { pickLanguage } from '../pickers';
+import { textScreen } from './open';
 
 /** The languages of typed and photographed text. The source may be "auto". */
 export const textPair = { sl: 'zh', tl: 'en' };
@@ -9,6 +10,8 @@ export function pickTextPair(sub: string, paint: () => void, onDone = paint): vo
     textPair.sl = sl;
     paint();
     pickLanguage({ title: '目标语言', current: textPair.tl }, (tl) => {
+      // The text screen would show it under the name of the new language.
+      if (tl !== textPair.tl) textScreen.translation = '';
       textPair.tl = tl;
       onDone();
     });

@@ -102,7 +102,8 @@ export class Translation {
       if (!isNewest()) return;
       addToTextHistory(text, translation, `${sl}:${tl}`);
       noteTranslated(text);
-      if (cleanTextInput(textScreen.text) === text) textScreen.translation = translation;
+      // The user may have left, and chosen another language or another text.
+      if (tl === textPair.tl && cleanTextInput(textScreen.text) === text) textScreen.translation = translation;
       if (this.signal.aborted) return;
       this.show({ state: 'done', text: translation });
       this.onTranslated(translation);
