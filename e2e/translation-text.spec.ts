@@ -1,3 +1,4 @@
+import type { Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { openSockets, speech } from '../local/service/sockets';
 import { setHidden } from './set-hidden';
@@ -8,7 +9,14 @@ import { giveVoice, keepSilent, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
-const openTab = async (page: import('@playwright/test').Page) => page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+const openTab = async (page: Page) => page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+
+/** Chooses the language into which Chinese is translated. */
+async function chooseTarget(page: Page, language: string) {
+  await page.getByRole('button', { name: /^语言：中文/ }).tap();
+  await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
+  await page.getByRole('dialog', { name: '目标语言' }).getByText(language).tap();
+}
 
 test('typed text is translated after a pause, and survives reloads and failures', async ({ page, person, site }) => {
   await page.clock.install();
@@ -136,9 +144,7 @@ test('a change of languages during a translation applies to that text', async ({
   const asked = site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 }).hit;
   await page.locator('#od-tt-in').fill('早上好，你好吗？');
   await asked;
-  await page.getByRole('button', { name: '语言：中文 译成 English' }).tap();
-  await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
-  await page.getByRole('dialog', { name: '目标语言' }).getByText('日本語').tap();
+  await chooseTarget(page, '日本語');
   // The second question may be dismissed.
   await page.getByRole('button', { name: '语言：中文 译成 日本語' }).tap();
   await page.getByRole('dialog', { name: '原文语言' }).getByRole('button', { name: '自动检测' }).tap();
@@ -153,11 +159,6 @@ test('a translation isn’t shown under the name of another language that was ch
 }) => {
   await person.open();
   await openTab(page);
-  const choose = async (language: string) => {
-    await page.getByRole('button', { name: /^语言：/ }).tap();
-    await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
-    await page.getByRole('dialog', { name: '目标语言' }).getByText(language).tap();
-  };
   const isUntranslated = async (text: string) => {
     await page.goForward();
     await expect(page.locator('#od-tt-in')).toHaveValue(text);
@@ -167,7 +168,7 @@ test('a translation isn’t shown under the name of another language that was ch
   await page.getByRole('button', { name: '翻译输入文字' }).tap();
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 早上好');
   await page.goBack();
-  await choose('日本語');
+  await chooseTarget(page, '日本語');
   await isUntranslated('早上好');
 
   const line = gate();
@@ -176,7 +177,7 @@ test('a translation isn’t shown under the name of another language that was ch
   await page.locator('#od-tt-in').fill('晚上好');
   await asked;
   await page.goBack();
-  await choose('Français');
+  await chooseTarget(page, 'Français');
   line.open();
   await late;
   await settle(page);
@@ -342,7 +343,7 @@ test('a dictated sentence is translated once, though its end comes late, and aft
   expect(asked() - before).toBe(1);
 });
 
-test('a press of the microphone key without words doesn’t translate a text again that is shown with its translation', async ({
+test('a press of the microphone key without words translates only a text that is shown without its translation', async ({
   page, person,
 }) => {
   speech.tones = true;
@@ -358,21 +359,28 @@ test('a press of the microphone key without words doesn’t translate a text aga
     await page.evaluate(() => window.__kxNavigateTo('rec'));
     await page.goBack();
   };
-  for (const show of [fromHistory, onNextVisit]) {
-    await show();
+  const pressWithoutWords = async (isNoisy: boolean) => {
     await page.locator('.od-txtop').focus();
     await page.keyboard.down('Enter');
     await expect(page.locator('.od-txtop.on')).toBeVisible();
     await expect.poll(openSockets).toBe(1);
     // Some services answer a noise with an empty text.
-    speech.say({ type: 'subtitle.source', text: '', isFinal: true });
+    if (isNoisy) speech.say({ type: 'subtitle.source', text: '', isFinal: true });
     await keepSilent(page, 600);
     await page.keyboard.up('Enter');
     await expect.poll(openSockets).toBe(0);
+  };
+  for (const show of [fromHistory, onNextVisit]) {
+    await show();
+    await pressWithoutWords(true);
     await settle(page);
     await answered();
     await expect(rows).toHaveCount(1);
   }
+  await chooseTarget(page, '日本語');
+  await expect(page.locator('#od-tt-out')).toBeEmpty();
+  await pressWithoutWords(false);
+  await expect(page.locator('#od-tt-dst')).toHaveText('[ja] 早上好');
 });
 
 test('hold to speak on the translation tab loses no word, even if the headset disconnects', async ({

@@ -61,8 +61,9 @@ export function enter({ view, signal }: Visit): void {
       paint();
     },
     onDone(isTap) {
-      if (translation.isOwed) void translation.now();
-      else if (!isTap && !textScreen.text) toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
+      // A press without words translates a text that has no translation, such as after a change of languages.
+      if (isTap ? translation.isOwed : textScreen.text) void translation.now();
+      else if (!isTap) toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
     },
     changed: paint,
   }, signal);
