@@ -52,10 +52,14 @@ test('saved texts open whole and in their own languages, and leave a text alone 
   Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [
     { ...text, id: 'a', title: '📷 ご飯', lang_pair: 'zh:ja', segments: menu },
     { ...text, id: 'b', title: '早上好', lang_pair: 'zh:fr', segments: [{ src: '早上好', dst: 'Bonjour' }] },
+    { ...text, id: 'c', title: '晚安', lang_pair: 'zh:fr', segments: [{ src: '晚安', dst: 'Bonne nuit' }] },
   ] });
   await person.open();
-  // Earlier versions stored texts without their languages.
-  await page.evaluate(() => localStorage.setItem('od_text_history', JSON.stringify([{ src: '晚安', dst: 'Gute Nacht', when: Date.now() }])));
+  // Earlier versions stored texts without their languages. The service knows those of the second one.
+  await page.evaluate(() => localStorage.setItem('od_text_history', JSON.stringify([
+    { src: '晚安', dst: 'Gute Nacht', when: Date.now() },
+    { src: '早上好', dst: 'Bonjour', when: Date.now() },
+  ])));
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   const send = page.getByRole('button', { name: '翻译输入文字' });
   site.service.faults.add({ path: 'translate/text', status: 503, times: 1 });
@@ -68,7 +72,7 @@ test('saved texts open whole and in their own languages, and leave a text alone 
   await page.getByText('📷 ご飯').tap();
   await expect(result).toHaveText('ご飯\n豆乳', { useInnerText: true });
   await expect(result).toHaveAttribute('lang', 'ja');
-  await expect(page.locator('#od-tt-hist .d')).toHaveText([/^今天/, /^中→日 · 今天/, /^中→法 · 今天/]);
+  await expect(page.locator('#od-tt-hist .d')).toHaveText([/^今天/, /^中→法 · 今天/, /^中→日 · 今天/]);
   await page.locator('#od-tt-hist').getByText('早上好').tap();
   await expect(result).toHaveText('Bonjour');
   await expect(result).toHaveAttribute('lang', 'fr');

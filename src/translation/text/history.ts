@@ -31,7 +31,10 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
     for (const session of sessions) {
       const { created_at: when, lang_pair } = session;
       const [src, dst] = [linesOf(session, 'src'), linesOf(session, 'dst')];
-      if (src && !items.some((item) => item.src === src)) items.push({ src, dst, when, lang_pair });
+      const same = items.filter((item) => item.src === src);
+      if (src && same.length === 0) items.push({ src, dst, when, lang_pair });
+      // Earlier versions stored texts without their languages.
+      for (const item of same) if (item.dst === dst) item.lang_pair ??= lang_pair;
     }
     changed();
   } catch {
