@@ -304,7 +304,9 @@ test('a sentence that wasn’t translated to its end before a reload is translat
   await expect.poll(() => translationsOf(site, person)).toContainEqual([['not tomorrow', '[zh] not tomorrow']]);
 });
 
-test('a translation that a long press shows to the other person stays there until it is tapped', async ({ page, person }) => {
+test('a translation that a long press shows to the other person stays there until it is tapped; a slow tap on a button shows none', async ({
+  page, person,
+}) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
@@ -317,6 +319,12 @@ test('a translation that a long press shows to the other person stays there unti
   await release();
   await settle(page);
   await card.tap();
+  await expect(card).toHaveCount(0);
+
+  await touch('[aria-label=编辑重译]');
+  await page.waitForTimeout(700);
+  await release();
+  await expect(page.getByRole('dialog', { name: '编辑原文重译' })).toBeVisible();
   await expect(card).toHaveCount(0);
 });
 

@@ -31,7 +31,8 @@ export function bubbles({ turns, speaking }: Conversation, actions: BubbleAction
 function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit }: BubbleActions): TemplateResult {
   const { dir, complete, languages, text: { src, dst } } = turn;
   const live = !complete;
-  const press = () => dst && !live && flipSoon(dst, languages.to);
+  // A slow tap on a button isn't a long press of the bubble.
+  const press = ({ target }: Event) => dst && !live && !(target as Element).closest('button') && flipSoon(dst, languages.to);
   return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" aria-busy=${live}
     @pointerdown=${press} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip} @touchend=${keepFlipped}>
     <header><small class="who">${dir === 'me' ? '我' : '对方'} · ${live ? '正在说' : languageOf(languages.from).nm}</small>
