@@ -272,8 +272,13 @@ test('a text that is there again after a deleted letter counts as translated', a
   await translate.tap();
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] cat');
   const field = page.locator('#od-tt-in');
-  await field.fill('catx');
-  await field.fill('cat');
+  // In one step: on a busy machine, the time between the two changes could count as a pause.
+  await field.evaluate((element: HTMLTextAreaElement) => {
+    for (const text of ['catx', 'cat']) {
+      element.value = text;
+      element.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    }
+  });
   await page.goBack();
   // With an empty field, it shows a text that waits for its translation. A tap so soon after the first would be ignored.
   await translate.press('Enter');
