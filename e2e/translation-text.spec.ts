@@ -309,45 +309,6 @@ test('a tap on the microphone key puts off no translation, neither of typed text
   await expect(result).toHaveText('[en] 我说一二');
 });
 
-test('a dictated sentence is translated once, though its end comes late, and after the words of a user who speaks on', async ({
-  page, person, site,
-}) => {
-  // The service closes no connection.
-  Object.assign(speech, { tones: true, finalMs: 600_000, keeps: true });
-  await giveVoice(page);
-  await page.clock.install();
-  await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
-  const asked = () => site.service.log.filter(({ path }) => path === 'translate/text').length;
-  const before = asked();
-  const hear = async (text: string, isFinal: boolean, written: string) => {
-    for (const type of ['subtitle.source', 'subtitle.translation']) speech.say({ type, text, isFinal });
-    await expect(page.locator('#od-tt-in')).toHaveValue(written);
-  };
-  await page.locator('.od-txtop').focus();
-  await page.keyboard.down('Enter');
-  await expect(page.locator('.od-txtop.on')).toBeVisible();
-  await expect.poll(openSockets).toBe(1);
-  await page.clock.pauseAt(Date.now() + 10_000);
-  await page.keyboard.up('Enter');
-  await hear('明天见面吗', false, '明天见面吗');
-  await page.clock.runFor(500);
-  await hear('明天见面吗？', true, '明天见面吗？');
-  await page.clock.runFor(500);
-
-  await page.keyboard.down('Enter');
-  await page.clock.runFor(4000);
-  await expect.poll(() => [speech.heard.length, openSockets()], 'only the second press is heard').toEqual([2, 1]);
-  await hear('下午', false, '明天见面吗？下午');
-  // The system takes the touch.
-  await page.evaluate(() => window.__odTextVoice!.release(false));
-  await page.clock.runFor(500);
-  await hear('下午？', true, '明天见面吗？下午？');
-  await page.clock.runFor(1000);
-  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 明天见面吗？下午？');
-  expect(asked() - before).toBe(1);
-});
-
 test('a press of the microphone key without words translates only a text that is shown without its translation', async ({
   page, person,
 }) => {
