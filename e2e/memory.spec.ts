@@ -97,7 +97,7 @@ test('a late reply doesn\'t replace the person or the report period that was cho
   await expect(page.locator('.hero h2')).toContainText('最近 30 天');
 });
 
-test('regenerating the report and scanning for follow-ups are requested once, and continue on other screens', async ({ page, person }) => {
+test('regenerating the report and scanning for follow-ups are requested once, and continue on other screens', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'insight');
@@ -114,6 +114,12 @@ test('regenerating the report and scanning for follow-ups are requested once, an
   await go(page, 'initiatives');
   await (await isReadAgain).finished();
   await expect(page.getByText('正在扫描图谱')).toBeVisible();
+  // The user returns to the app during the scan, and the list can't be read.
+  site.service.faults.add({ path: 'initiatives', status: 400 });
+  const hasFailed = page.waitForResponse(/initiatives\?status=pending/);
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await (await hasFailed).finished();
+  await settle(page);
   for (const release of held) release();
   await expect(page.getByText('加载失败'), 'a failed scan is not an empty list').toBeVisible();
   await go(page, 'insight');

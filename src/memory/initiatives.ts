@@ -117,7 +117,8 @@ export function enter(visit: Visit): void {
       const scanned = scan();
       paint();
       hasScanned = !(await scanned);
-      if (!isNewest() || signal.aborted) return;
+      // Goes on also if a return has begun a newer read meanwhile: that one may have failed.
+      if (signal.aborted) return;
       if (hasScanned) return load();
       // Without a completed scan, the list may be incomplete.
       state = 'failed';
