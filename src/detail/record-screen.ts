@@ -4,7 +4,6 @@ import { $, App, fmtDay, fmtLength, icon, isArchivedTranslation, navigateBack, o
 import { dotted, markedLength } from '../core/text/facts';
 import { comingRecord } from '../core/records/coming';
 import { dated } from '../core/records/dated';
-import { readAgain } from '../core/records/open-record';
 import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
@@ -236,7 +235,7 @@ const REDRAW_ON = ['record-changed', 'detail-changed', 'playback-changed', 'todo
 async function renewAfterReturn(): Promise<void> {
   const readAt = () => recordings.readAt(App.activeId ?? '');
   const before = readAt();
-  await readAgain();
+  await App.setActive(App.activeId ?? '', { silent: true });
   if (readAt() === before) renewFurtherData();
 }
 

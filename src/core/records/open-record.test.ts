@@ -60,6 +60,8 @@ test('at each return, the open recording is read again; it is stored again only 
   whole.title = '周例会';
   expect(await storedAfterReturn()).toBe(1);
   expect(cached()).toContain('周例会');
+  localStorage.setItem('kx_last_active_id', 'opened in another tab');
+  expect(await storedAfterReturn()).toBe(1);
   store.mockRestore();
   // Signing out has removed it. The same user signs in again.
   userLeaves();

@@ -112,11 +112,12 @@ async function fallBack({ id, before, hasPlace }: Opening, isGone: boolean): Pro
 
 /** Makes a recording the open one. */
 function makeOpen(id: string | null): void {
+  // The cache has the recording that was opened last, perhaps in another tab.
+  if (lastOpened() !== id) stored = null;
   saveItem(LAST_ACTIVE, id);
   if (viewOf(here().view)?.ofRecording && here().of !== (id ?? undefined)) changeSubject(id ?? undefined);
   if (App.activeId === id) return;
   App.activeId = id;
-  stored = null;
   emit('record-changed', App.activeRecord);
 }
 
@@ -126,10 +127,9 @@ export function showCachedRecord(): boolean {
   if (!cached?.id) return false;
   // The list may have brought a newer state.
   const known = recordings.get(wellFormed(cached).id);
-  const record = recordings.put(known ? withListItem(cached, known) : cached, -1);
+  stored = recordings.put(known ? withListItem(cached, known) : cached, -1);
   if (cached.id !== lastOpened()) return false;
   makeOpen(cached.id);
-  stored = record;
   return true;
 }
 
@@ -169,9 +169,6 @@ function follow({ view }: AppEvents['view-entered']): void {
   else void App.setActive(id, { silent: recordings.isRead(id) });
 }
 
-/** Reads the recording of the shown place again: it may have been changed on another device, or its opening has failed. */
-export const readAgain = () => setActive(recordingHere() ?? '', { silent: true });
-
 export function lastOpened(): string | null {
   return loadItem(LAST_ACTIVE);
 }
@@ -203,5 +200,6 @@ export function installOpenRecord(): void {
   on('record-changed', storeSoon);
   on('record-hidden', moveOn);
   whenUserLeaves(forgetOpen);
-  onReturn(readAgain);
+  // The recording of the shown place may have been changed on another device, or its opening has failed.
+  onReturn(() => setActive(recordingHere() ?? '', { silent: true }));
 }
