@@ -234,6 +234,21 @@ test('on return, an open recording shows what another device has changed; one th
   expect(await page.evaluate(() => localStorage.getItem('kx_active_cache_v1'))).toBeNull();
 });
 
+test('a recording that another device deletes during its processing doesn’t come back with a step forward', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
+  person.has(...meetings(1));
+  const { records } = site.service.store.account(person.phone);
+  records[0]!.since = Date.now();
+  await person.open();
+  await row(page, '会议 1').tap();
+  await expect(page.getByText('纪要正在生成')).toBeVisible();
+  await back(page);
+  records.shift();
+  await page.goForward();
+  await expect(page.getByText('没有找到')).toBeVisible();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+});
+
 test('recordings that were opened before can be read offline', async ({ page, person, context }) => {
   person.has(...meetings(3));
   await person.open();

@@ -9,6 +9,7 @@ import { changeSubject, here, recordingHere } from '../places/place';
 import { toast } from '../ui/toast';
 import { viewOf } from '../places/views';
 import { withListItem } from './list-item';
+import { hasMinutes, isProcessing } from './progress';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 import { withUnchanged } from './unchanged';
@@ -73,7 +74,8 @@ async function open(own: Opening): Promise<void> {
   const isGone = failure?.code === 'NOT_FOUND';
   if (isGone) {
     // Deleted on another device. A user who is reading it may go on, but it isn't stored for the next start.
-    if (!own.hasPlace || !App.activeRecord) recordings.drop(id);
+    const { activeRecord } = App;
+    if (!own.hasPlace || !activeRecord || (isProcessing(activeRecord) && !hasMinutes(activeRecord))) recordings.drop(id);
     saveItem(ACTIVE_CACHE, null);
     stored = App.activeRecord;
   }
@@ -166,7 +168,7 @@ function follow({ view }: AppEvents['view-entered']): void {
   if (!viewOf(view)?.ofRecording) return;
   const id = recordingHere();
   if (!id) void App.ensureActiveRecord().catch(() => undefined);
-  else void App.setActive(id, { silent: recordings.isRead(id) });
+  else void App.setActive(id);
 }
 
 export function lastOpened(): string | null {

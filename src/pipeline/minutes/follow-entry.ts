@@ -1,6 +1,5 @@
 import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf } from '../../core';
 import type { Recording, RecordState } from '../../core';
-import { recordingHere } from '../../core/places/place';
 import { injected } from '../../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
@@ -99,8 +98,6 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   if (record === 'gone') {
     announceEntry(entry);
     leave(entry);
-    // Its progress has left the screen by now. A user who is reading it may go on, but it isn't listed any more.
-    if (recordingHere() !== entry.recId) recordings.drop(entry.recId);
     return rereadList();
   }
   entry.state = stateOf(record) === 'tr_failed' ? 'tr_failed' : 'done';
