@@ -221,9 +221,16 @@ test('on return, an open recording shows what another device has changed; one th
   await expect(page.getByText('讨论了排期。')).toBeVisible();
   await settle(page);
   Object.assign(records[0]!.final, { title: '在别处改名', summary: '在别处重写。' });
+  // The todos may have moved: taps are ignored for a moment, for they were meant for another one.
+  const taps = page.evaluate(() => new Promise((resolve) => {
+    const body = document.querySelector('.kx-zdt-scr')!;
+    const look = () => body.textContent!.includes('在别处重写。') && setTimeout(() => resolve(getComputedStyle(body).pointerEvents));
+    new MutationObserver(look).observe(body, { childList: true, subtree: true, characterData: true });
+  }));
   await comeBack();
   await expect(heading(page)).toHaveText('在别处改名');
   await expect(page.getByText('在别处重写。')).toBeVisible();
+  expect(await taps).toBe('none');
   records.shift();
   const notFound = answerTo(page, /\/records\/r1$/);
   await comeBack();

@@ -7,6 +7,7 @@ import { dated } from '../core/records/dated';
 import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
+import { steadyTaps } from '../core/ui/steady-taps';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab, followChat } from './ask/ask-tab';
 import { chatAbout } from './ask/recording-chat';
@@ -231,11 +232,18 @@ function goBack(): void {
 
 const REDRAW_ON = ['record-changed', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
 
-/** Renews the further data after a return. A new read of the recording renews them too, so this waits for it to fail. */
-async function renewAfterReturn(): Promise<void> {
+const minutesNow = () => JSON.stringify([App.activeRecord?.summary, App.activeRecord?.decisions, App.activeRecord?.todos]);
+
+/**
+ * Renews the further data after a return. A new read of the recording renews them too, so this waits for it to fail. If another
+ * device has changed the minutes, the user's next tap would tick another todo than the one aimed at.
+ */
+async function renewAfterReturn({ view }: Visit): Promise<void> {
   const readAt = () => recordings.readAt(App.activeId ?? '');
   const before = readAt();
+  const keepSteady = steadyTaps(minutesNow());
   await App.setActive(App.activeId ?? '', { silent: true });
+  keepSteady(view, minutesNow());
   if (readAt() === before) renewFurtherData();
 }
 
@@ -243,7 +251,7 @@ async function renewAfterReturn(): Promise<void> {
 export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
   for (const name of REDRAW_ON) on(name, () => paint(visit), signal);
-  onReturn(renewAfterReturn, signal);
+  onReturn(() => renewAfterReturn(visit), signal);
   signal.addEventListener('abort', () => {
     noteScrollPosition(view);
     markShown(view, false);
