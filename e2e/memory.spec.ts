@@ -349,7 +349,7 @@ test('follow-ups that were sent on another device are gone once the user returns
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'initiatives');
-  const { initiatives } = learnedOf(site.service.store.account(person.phone));
+  const { initiatives, promises } = learnedOf(site.service.store.account(person.phone));
   const comeBack = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   const card = (title: string) => page.locator('.init', { hasText: title });
   const draft = card('先发报价').getByRole('textbox');
@@ -371,6 +371,16 @@ test('follow-ups that were sent on another device are gone once the user returns
   await expect(draft).toBeFocused();
   await expect(draft).toHaveValue('我自己的话');
 
+  // A promise that is kept by now leaves the list above: taps are ignored for a moment, for they were meant for another button.
+  promises['a:0'] = 'fulfilled';
+  const taps = page.evaluate(() => new Promise((resolve) => {
+    const look = () => document.querySelectorAll('.promise').length === 1
+      && setTimeout(() => resolve(getComputedStyle(document.querySelector('.init')!).pointerEvents));
+    new MutationObserver(look).observe(document.querySelector('.promises')!, { childList: true, subtree: true });
+  }));
+  await comeBack();
+  expect(await taps).toBe('none');
+
   for (const initiative of initiatives) initiative.status = 'sent';
   await comeBack();
   const nothingWaits = page.getByText('图谱里没有需要主动跟进的事');
@@ -380,10 +390,10 @@ test('follow-ups that were sent on another device are gone once the user returns
   for (const path of ['initiatives', 'commitments']) site.service.faults.add({ path, status: 400, until: answer.opened });
   await comeBack();
   const shown = async () => [await nothingWaits.isVisible(), await page.locator('.promise').count()];
-  expect(await shown()).toEqual([true, 2]);
+  expect(await shown()).toEqual([true, 1]);
   answer.open();
   await areAnswered();
-  expect(await shown()).toEqual([true, 2]);
+  expect(await shown()).toEqual([true, 1]);
 });
 
 test('reflection answers and new preferences survive failures and a reload, and are stored once', async ({ page, person, site }) => {

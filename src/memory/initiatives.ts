@@ -91,7 +91,9 @@ export function enter(visit: Visit): void {
       </div>`,
       view,
     ));
-    keepSteady($('#kx-init-list', view)!, shown.map(({ id }) => id).join());
+    const cards = $('#kx-init-list', view)!;
+    // The commitments above may have become fewer.
+    keepSteady(cards, [cards.offsetTop, ...shown.map(({ id }) => id)].join());
     if (shown.length) returnToPlace();
   };
 
