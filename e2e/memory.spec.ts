@@ -471,7 +471,7 @@ test('reflection answers and new preferences survive failures and a reload, and 
 
 test('after removing a preference or a follow-up, the keyboard focus moves to the next one', async ({ page, person, site }) => {
   person.has(...MEETINGS);
-  const { preferences } = learnedOf(site.service.store.account(person.phone));
+  const { preferences, initiatives } = learnedOf(site.service.store.account(person.phone));
   for (const id of ['一', '二', '三'])
     preferences.push({ id, kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: `规则${id}` });
   await person.open();
@@ -488,21 +488,27 @@ test('after removing a preference or a follow-up, the keyboard focus moves to th
   site.service.faults.add({ path: 'commitments', delayMs: 20_000 });
   await go(page, 'initiatives');
   await expect(page.locator('.init')).toHaveCount(2, { timeout: 8000 });
+  // The assistant's tab shows the first one: now those come before the ones about late promises.
+  initiatives.reverse();
   await page.locator('.init').first().getByRole('button', { name: '忽略' }).press('Enter');
   await expect(page.locator('.init')).toHaveCount(1);
   await expect(page.locator('.init')).toBeFocused();
 
-  // A dismissed follow-up isn't counted any more, even if the list can't be read again: two todos and two late promises remain.
+  // A dismissed follow-up doesn't come back, even if the list can't be read again.
   site.service.faults.add({ path: 'initiatives', status: 502, body: '<h1>502</h1>' });
   const isDone = page.waitForResponse('**/dismiss');
   await page.locator('.init').getByRole('button', { name: '忽略' }).press('Enter');
   await isDone;
   await go(page, 'agent');
-  await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
+  const followUp = page.locator('#od-ag-top [data-go=initiatives]');
+  const late = initiatives.find(({ kind }) => kind === 'follow_up_overdue_commitment')!;
+  await expect(followUp).toContainText(late.title!);
+  // Where the link leads, there are two todos and no follow-ups.
+  await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 2');
   // The stored copy lacks it too.
   await page.reload();
   await go(page, 'agent');
-  await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
+  await expect(followUp).toContainText(late.title!);
 });
 
 test('a text field keeps the focus when an earlier follow-up or preference is removed', async ({ page, person, site }) => {

@@ -48,7 +48,7 @@ export function enter({ view, signal }: Visit): void {
 
 function feed(about: Briefing | undefined): TemplateResult {
   const open = (todos.list ?? []).map(todos.now).filter(isOpenTodo).length;
-  const total = about && todos.areWhole ? open + (about.pending ?? 0) + about.inits.length : 0;
+  const total = about && todos.areWhole ? open + (about.pending ?? 0) : 0;
   return html`<div class="od-ag-feed">
     <section class="card od-askcard">
       <button type="button" class="prompt" data-kx-ask="">${icon('spark')}<span>问问你的记录…</span></button>
