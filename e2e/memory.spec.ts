@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { learnedOf, mergePeople } from '../local/service/recollection';
+import { learnedOf, lookForFollowUps, mergePeople } from '../local/service/recollection';
 import type { Recording } from '../src/core/records/recording';
 import { refusal } from './refusal';
 import { expect, test } from './site';
@@ -471,7 +471,11 @@ test('reflection answers and new preferences survive failures and a reload, and 
 
 test('after removing a preference or a follow-up, the keyboard focus moves to the next one', async ({ page, person, site }) => {
   person.has(...MEETINGS);
-  const { preferences, initiatives } = learnedOf(site.service.store.account(person.phone));
+  const account = site.service.store.account(person.phone);
+  const { preferences, initiatives } = learnedOf(account);
+  lookForFollowUps(account);
+  // The assistant's tab shows the first one: those about late promises are the last.
+  initiatives.reverse();
   for (const id of ['一', '二', '三'])
     preferences.push({ id, kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: `规则${id}` });
   await person.open();
@@ -488,8 +492,6 @@ test('after removing a preference or a follow-up, the keyboard focus moves to th
   site.service.faults.add({ path: 'commitments', delayMs: 20_000 });
   await go(page, 'initiatives');
   await expect(page.locator('.init')).toHaveCount(2, { timeout: 8000 });
-  // The assistant's tab shows the first one: now those come before the ones about late promises.
-  initiatives.reverse();
   await page.locator('.init').first().getByRole('button', { name: '忽略' }).press('Enter');
   await expect(page.locator('.init')).toHaveCount(1);
   await expect(page.locator('.init')).toBeFocused();
