@@ -64,7 +64,8 @@ for (const [area, screens] of Object.entries(SCREENS)) {
       await expectUsable(page, view);
       for (const sheet of sheets) {
         for (const [depth, name] of sheet.split(' > ').entries()) {
-          await (depth ? layers.last() : page).getByRole('button', { name }).first().click();
+          // Not by tap: the second one at the same place would be ignored if axe took less than 300 ms.
+          await (depth ? layers.last() : page).getByRole('button', { name }).first().press('Enter');
           // The code of a sheet is fetched when it is first opened. Until then, the sheet before is the last one.
           await allAnswered();
           await expect(layers.last()).toBeVisible();
