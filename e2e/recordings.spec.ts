@@ -216,21 +216,27 @@ test('on return, an open recording shows what another device has changed; one th
     await setHidden(page, true);
     await setHidden(page, false);
   };
+  records[0]!.final.todos = [{ title: '发报价' }];
   await person.open();
   await row(page, '会议 1').tap();
   await expect(page.getByText('讨论了排期。')).toBeVisible();
+  await page.getByRole('checkbox', { name: '发报价' }).focus();
   await settle(page);
-  Object.assign(records[0]!.final, { title: '在别处改名', summary: '在别处重写。' });
-  // The todos may have moved: taps are ignored for a moment, for they were meant for another one.
+  Object.assign(records[0]!.final, { title: '在别处改名', summary: '在别处重写。', todos: [{ title: '订会议室' }, { title: '发报价' }] });
+  // The todos may have moved: taps on them are ignored for a moment, for they were meant for another one.
   const taps = page.evaluate(() => new Promise((resolve) => {
     const body = document.querySelector('.kx-zdt-scr')!;
-    const look = () => body.textContent!.includes('在别处重写。') && setTimeout(() => resolve(getComputedStyle(body).pointerEvents));
+    const look = () => body.textContent!.includes('在别处重写。') && setTimeout(() =>
+      resolve(['.tick', '.z-para'].map((name) => getComputedStyle(body.querySelector(name)!).pointerEvents)));
     new MutationObserver(look).observe(body, { childList: true, subtree: true, characterData: true });
   }));
   await comeBack();
   await expect(heading(page)).toHaveText('在别处改名');
   await expect(page.getByText('在别处重写。')).toBeVisible();
-  expect(await taps).toBe('none');
+  expect(await taps).toEqual(['none', 'auto']);
+  // Nor does a key press tick the todo that has taken the place of the focused one.
+  await page.keyboard.press('Space');
+  await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(0);
   records.shift();
   const notFound = answerTo(page, /\/records\/r1$/);
   await comeBack();

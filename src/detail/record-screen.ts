@@ -238,12 +238,14 @@ const minutesNow = () => JSON.stringify([App.activeRecord?.summary, App.activeRe
  * Renews the further data after a return. A new read of the recording renews them too, so this waits for it to fail. If another
  * device has changed the minutes, the user's next tap would tick another todo than the one aimed at.
  */
-async function renewAfterReturn({ view }: Visit): Promise<void> {
+async function renewAfterReturn({ view, signal }: Visit): Promise<void> {
   const readAt = () => recordings.readAt(App.activeId ?? '');
   const before = readAt();
   const keepSteady = steadyTaps(minutesNow());
   await App.setActive(App.activeId ?? '', { silent: true });
-  keepSteady(view, minutesNow());
+  if (signal.aborted) return;
+  const todos = $('[data-zdt-todos]', view);
+  if (todos) keepSteady(todos, minutesNow());
   if (readAt() === before) renewFurtherData();
 }
 

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, iconInText, navigateTo, on, withLoaderBar, type Visit } from '../../core';
-import { isOpenTodo, todos } from '../../core/todos';
+import { isOpenTodo, todoKey, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
@@ -96,7 +96,7 @@ function matters(about: Briefing): TemplateResult {
   // A ticked todo stays in the list, ticked, until the list is read again.
   const first = firstTodos(todos.list ?? [], MOST_ROWS - rows.length);
   if (rows.length + first.length === 0) return NO_MATTERS[briefing.outcome.matters];
-  return html`${rows}<ul>${repeat(first, ({ id }) => id, (todo) => todoRow(todos.now(todo)))}</ul>`;
+  return html`${rows}<ul>${repeat(first, todoKey, (todo) => todoRow(todos.now(todo)))}</ul>`;
 }
 
 /** The list of todos has the drafts, but no follow-ups. */

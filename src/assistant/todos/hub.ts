@@ -4,7 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
-import { isOpenTodo, todos, type Todo } from '../../core/todos';
+import { isOpenTodo, todoKey, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { longList } from '../../core/lists/long-list';
 import { glidingRows } from '../../core/ui/glide';
@@ -142,7 +142,7 @@ function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateRe
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });
   const rows = (some: Todo[]) =>
-    rowBlocks(some.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)));
+    rowBlocks(some.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, todoKey, row)));
   const first = filter === 'today' ? FIRST_TODAY : shown.length;
   const rest = shown.slice(first);
   return html`<div class="desk-rows od-th-list">

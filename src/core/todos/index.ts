@@ -1,3 +1,3 @@
-export { idInRecord, todoName } from './todo-id';
+export { idInRecord, todoKey, todoName } from './todo-id';
 export { todos } from './store';
 export { dayOf, dueDay, dueText, isOpenTodo, isoDay, reminderTime, type DayWord, type Todo, type TodoChange } from './todo';

@@ -8,6 +8,9 @@ export type KnownTodo = Pick<Todo, 'id' | 'record_id' | 'title' | 'content'>;
 
 export const todoName = ({ title, content }: Pick<Todo, 'title' | 'content'>) => title || content || '待办';
 
+/** Names the row of a todo in a list. A row that became another todo's would keep the focus, and a key press would tick that one. */
+export const todoKey = (todo: Pick<Todo, 'id' | 'title' | 'content'>) => `${todo.id} ${todoName(todo)}`;
+
 export const idInRecord = ({ id }: Recording, todo: RecordTodo, index: number) => todo.tid || `${id}:${index}`;
 
 const isNumbered = ({ id, record_id }: KnownTodo) => Boolean(record_id) && id.startsWith(`${record_id}:`);

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, recordings, type Recording } from '../../core';
-import { dayOf, dueText, todos, type DayWord, type TodoChange } from '../../core/todos';
+import { dayOf, dueText, todoKey, todos, type DayWord, type TodoChange } from '../../core/todos';
 import '../../core/ui/tick.css';
 import { tellFailure } from '../failure-text';
 import { langOf } from '../language/apply-translation';
@@ -20,7 +21,7 @@ export function todosCard(record: Recording, read: Recording, isFirst: boolean):
   const lang = langOf(record, 'minutes', read !== record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('list', `本次新增 ${listed.length} 件待办`, isFirst ? languageChip(record, 'minutes') : undefined)}
-    <ul data-zdt-todos>${listed.map((todo) => row(record, todo, lang))}</ul>
+    <ul data-zdt-todos>${repeat(listed, todoKey, (todo) => row(record, todo, lang))}</ul>
   </section>`;
 }
 
