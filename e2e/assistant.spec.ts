@@ -4,6 +4,7 @@ import { interruption } from '../local/service/families/assistant';
 import { speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { drafted } from './drafted';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { answerTo, gate, settle, watchRequests } from './timing';
 import { giveVoice, speak } from './voice';
@@ -252,6 +253,31 @@ test('a tap on a todo just after a draft above it has left the list does not hit
     return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;
   }, [x, y] as const);
   expect(hit).toBeUndefined();
+});
+
+test('a tap on a todo just after new minutes have put another one in its place does not hit that one', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会', todos: ['写周报', '订会议室', '发报价'].map((title) => ({ title, owner: '我', due: day(0) })) });
+  await page.clock.install();
+  await person.open();
+  const { final } = site.service.store.account(person.phone).records[0]!;
+  for (const view of ['todohub', 'agent']) {
+    await go(page, view);
+    const first = page.getByRole('checkbox', { name: '完成：' }).first();
+    const name = (await first.getAttribute('aria-label'))!;
+    const { x, y } = (await first.boundingBox())!;
+    await setHidden(page, true);
+    await page.clock.runFor(120_000);
+    final.todos!.reverse();
+    const hit = page.evaluate(async ([label, left, top]) => {
+      await new Promise<void>((resolve) => {
+        const first = () => [...document.querySelectorAll<HTMLElement>('.od-r .tick')].find((box) => box.offsetParent);
+        new MutationObserver(() => (first()?.ariaLabel ?? label) === label || resolve()).observe(document.body, { childList: true, subtree: true });
+      });
+      return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;
+    }, [name, x, y] as const);
+    await setHidden(page, false);
+    expect(await hit, view).toBeUndefined();
+  }
 });
 
 test('a question in the chat is asked once, even if it is tapped twice, or again during a slow reply', async ({ page, person, site }) => {

@@ -1027,6 +1027,22 @@ test('a todo can be assigned, dated and completed; a change that the service ref
   await expect(page.getByRole('checkbox', { name: '订酒店' })).not.toBeChecked();
 });
 
+test('who ticks todos while the minutes are being translated stays there', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '好', todos: Array.from({ length: 20 }, (_, index) => ({ title: `第${index}件` })) });
+  await person.open();
+  await open(page, '会');
+  const line = gate();
+  site.service.faults.add({ path: 'records/a/translate', until: line.opened });
+  await page.getByRole('button', { name: /显示语言/ }).tap();
+  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+  const tick = page.locator('[data-zttick="a:15"]');
+  await tick.tap();
+  const { y } = (await tick.boundingBox())!;
+  line.open();
+  await expect(page.getByRole('checkbox', { name: '[en] 第15件' })).toBeFocused();
+  expect((await tick.boundingBox())!.y).toBe(y);
+});
+
 test('a tap on a failed answer repeats the question, which the service works on only once', async ({ page, person, site }) => {
   person.has({ title: '会', summary: '好' });
   await person.open();

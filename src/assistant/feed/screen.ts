@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, iconInText, navigateTo, on, withLoaderBar, type Visit } from '../../core';
-import { isOpenTodo, todoKey, todos } from '../../core/todos';
+import { isOpenTodo, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
@@ -33,7 +33,7 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     glidingRows(view, '.od-r', () => keepingRowFocus(view, '.od-r', () => render(feed(briefing.now), view)));
     const rows = view.querySelectorAll<HTMLElement>('#od-ag-top .od-r');
-    keepSteady($('#od-ag-top', view)!, Array.from(rows, ({ dataset }) => dataset.td).join());
+    keepSteady($('#od-ag-top', view)!, Array.from(rows, (row) => `${row.dataset.td} ${$('.t', row)!.textContent}`).join());
   };
   on('briefing-changed', paint, signal);
   on('todos-changed', paint, signal);
@@ -96,7 +96,7 @@ function matters(about: Briefing): TemplateResult {
   // A ticked todo stays in the list, ticked, until the list is read again.
   const first = firstTodos(todos.list ?? [], MOST_ROWS - rows.length);
   if (rows.length + first.length === 0) return NO_MATTERS[briefing.outcome.matters];
-  return html`${rows}<ul>${repeat(first, todoKey, (todo) => todoRow(todos.now(todo)))}</ul>`;
+  return html`${rows}<ul>${repeat(first, ({ id }) => id, (todo) => todoRow(todos.now(todo)))}</ul>`;
 }
 
 /** The list of todos has the drafts, but no follow-ups. */

@@ -68,7 +68,7 @@ export function enter(visit: Visit): void {
     if (signal.aborted) return;
     glidingRows(view, '.desk-rows li', () => keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, showAll, load), view)));
     const shown = listed(todos.list ?? []);
-    keepSteady($('.od-th-list', view)!, [...shown.map(({ id }) => id), listedDrafts().length].join());
+    keepSteady($('.od-th-list', view)!, [...shown.map(todoKey), listedDrafts().length].join());
   };
   const choose = (chosen: Filter) => {
     filter = chosen;
@@ -142,7 +142,7 @@ function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateRe
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });
   const rows = (some: Todo[]) =>
-    rowBlocks(some.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, todoKey, row)));
+    rowBlocks(some.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)));
   const first = filter === 'today' ? FIRST_TODAY : shown.length;
   const rest = shown.slice(first);
   return html`<div class="desk-rows od-th-list">

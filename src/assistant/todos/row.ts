@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { emit, fmtPosition, icon, iconInText, openRecord } from '../../core';
-import { dueText, todoName, type Todo } from '../../core/todos';
+import { dueText, todoKey, todoName, type Todo } from '../../core/todos';
 import '../../core/ui/tick.css';
 import { changeTodo, tickTodo } from './changes';
 import { openTodoSheet } from './sheets';
@@ -17,7 +18,7 @@ export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult 
   const isDone = status === 'done' && !readonly;
   // A tap anywhere in the row opens the todo, except on another button.
   const open = ({ target }: Event) => (target as Element).closest('button:not(.open)') || openTodoSheet(todo);
-  return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id} @click=${open}>
+  return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id} @click=${open}>${keyed(todoKey(todo), html`
     ${readonly
       ? nothing
       : html`<button type="button" class="od-tk tick" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`}
@@ -26,7 +27,7 @@ export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult 
       <button type="button" class="open t">${title}</button>
       <p class="d">${facts(todo, readonly)}</p>
     </div>
-    ${bucket === 'overdue' && status !== 'done' ? html`<span class="chip danger">逾期</span>` : nothing}
+    ${bucket === 'overdue' && status !== 'done' ? html`<span class="chip danger">逾期</span>` : nothing}`)}
   </li>`;
 }
 

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { repeat } from 'lit-html/directives/repeat.js';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { icon, recordings, type Recording } from '../../core';
 import { dayOf, dueText, todoKey, todos, type DayWord, type TodoChange } from '../../core/todos';
 import '../../core/ui/tick.css';
@@ -21,7 +21,7 @@ export function todosCard(record: Recording, read: Recording, isFirst: boolean):
   const lang = langOf(record, 'minutes', read !== record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('list', `本次新增 ${listed.length} 件待办`, isFirst ? languageChip(record, 'minutes') : undefined)}
-    <ul data-zdt-todos>${repeat(listed, todoKey, (todo) => row(record, todo, lang))}</ul>
+    <ul data-zdt-todos>${listed.map((todo) => row(record, todo, lang))}</ul>
   </section>`;
 }
 
@@ -29,12 +29,12 @@ export function todosCard(record: Recording, read: Recording, isFirst: boolean):
 const named = (record: Recording) => todosOf(record).map(({ id, title }) => ({ id, title, record_id: record.id }));
 
 function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange, lang: ReturnType<typeof langOf>): TemplateResult {
+  const todo = named(record).find((own) => own.id === id)!;
   const change = (fields: TodoChange) => {
-    const todo = named(record).find((own) => own.id === id)!;
     void todos.change(todo, fields, async () => named(await recordings.read(record.id))).catch(() => tellFailure(record.id, '操作失败，请重试'));
   };
   const done = status === 'done';
-  return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>
+  return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>${keyed(todoKey(todo), html`
     <button
       type="button"
       class="z-tk tick"
@@ -58,6 +58,6 @@ function row(record: Recording, { id, title, owner, due, status }: TodoItem & To
               type="button" data-ztdue=${id} aria-label=${`${word}：${title}`} @click=${() => change({ due: dayOf(word) })}
             >${word}</button>`)}`}
       </p>
-    </div>
+    </div>`)}
   </li>`;
 }
