@@ -271,7 +271,8 @@ test('a tap on a todo just after new minutes have put another one in its place d
     const hit = page.evaluate(async ([label, left, top]) => {
       await new Promise<void>((resolve) => {
         const first = () => [...document.querySelectorAll<HTMLElement>('.od-r .tick')].find((box) => box.offsetParent);
-        new MutationObserver(() => (first()?.ariaLabel ?? label) === label || resolve()).observe(document.body, { childList: true, subtree: true });
+        const look = () => (first()?.ariaLabel ?? label) === label || resolve();
+        new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
       });
       return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;
     }, [name, x, y] as const);

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, iconInText, navigateTo, on, withLoaderBar, type Visit } from '../../core';
-import { isOpenTodo, todos } from '../../core/todos';
+import { isOpenTodo, todoKey, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
@@ -33,7 +33,7 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     glidingRows(view, '.od-r', () => keepingRowFocus(view, '.od-r', () => render(feed(briefing.now), view)));
     const rows = view.querySelectorAll<HTMLElement>('#od-ag-top .od-r');
-    keepSteady($('#od-ag-top', view)!, Array.from(rows, (row) => `${row.dataset.td} ${$('.t', row)!.textContent}`).join());
+    keepSteady($('#od-ag-top', view)!, Array.from(rows, ({ dataset: { td } }) => td && todoKey(todos.find(td)!)).join());
   };
   on('briefing-changed', paint, signal);
   on('todos-changed', paint, signal);
