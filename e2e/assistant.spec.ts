@@ -270,8 +270,10 @@ test('a tap on a todo just after new minutes have put another one in its place d
     final.todos!.reverse();
     const hit = page.evaluate(async ([label, left, top]) => {
       await new Promise<void>((resolve) => {
-        const first = () => [...document.querySelectorAll<HTMLElement>('.od-r .tick')].find((box) => box.offsetParent);
-        const look = () => (first()?.ariaLabel ?? label) === label || resolve();
+        const look = () => {
+          const shown = [...document.querySelectorAll<HTMLElement>('.od-r .tick')].find((box) => box.offsetParent);
+          if (shown && shown.ariaLabel !== label) resolve();
+        };
         new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
       });
       return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;

@@ -8,7 +8,10 @@ export type KnownTodo = Pick<Todo, 'id' | 'record_id' | 'title' | 'content'>;
 
 export const todoName = ({ title, content }: Pick<Todo, 'title' | 'content'>) => title || content || '待办';
 
-/** Names the controls of a todo. If they became another todo's, they would keep the focus, and a key press would tick that one. */
+/**
+ * Tells todos apart in lists, also when new minutes have another one at the same index. Controls that became another todo's would
+ * keep the focus, and a key press would tick that one.
+ */
 export const todoKey = (todo: Pick<Todo, 'id' | 'title' | 'content'>) => `${todo.id} ${todoName(todo)}`;
 
 export const idInRecord = ({ id }: Recording, todo: RecordTodo, index: number) => todo.tid || `${id}:${index}`;

@@ -19,22 +19,28 @@ export function todosCard(record: Recording, read: Recording, isFirst: boolean):
     .filter(({ title, status }) => title && status !== 'canceled' && status !== 'deleted');
   if (listed.length === 0) return nothing;
   const lang = langOf(record, 'minutes', read !== record);
+  const own = named(record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('list', `本次新增 ${listed.length} 件待办`, isFirst ? languageChip(record, 'minutes') : undefined)}
-    <ul data-zdt-todos>${listed.map((todo) => row(record, todo, lang))}</ul>
+    <ul data-zdt-todos>${listed.map((todo) => row(own.find(({ id }) => id === todo.id)!, todo, lang))}</ul>
   </section>`;
 }
 
 /** The todos in the recording's own language. */
 const named = (record: Recording) => todosOf(record).map(({ id, title }) => ({ id, title, record_id: record.id }));
 
-function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange, lang: ReturnType<typeof langOf>): TemplateResult {
-  const todo = named(record).find((own) => own.id === id)!;
+/** `own`: the todo in the recording's own language. */
+function row(
+  own: ReturnType<typeof named>[number],
+  { id, title, owner, due, status }: TodoItem & TodoChange,
+  lang: ReturnType<typeof langOf>,
+): TemplateResult {
+  const of = own.record_id;
   const change = (fields: TodoChange) => {
-    void todos.change(todo, fields, async () => named(await recordings.read(record.id))).catch(() => tellFailure(record.id, '操作失败，请重试'));
+    void todos.change(own, fields, async () => named(await recordings.read(of))).catch(() => tellFailure(of, '操作失败，请重试'));
   };
   const done = status === 'done';
-  return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>${keyed(todoKey(todo), html`
+  return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>${keyed(todoKey(own), html`
     <button
       type="button"
       class="z-tk tick"
