@@ -101,7 +101,7 @@ test('the latest translations can be read on a phone in landscape', async ({ pag
 });
 
 test('the days above saved translations change soon after midnight', async ({ page, person, site }) => {
-  const evening = new Date().setHours(23, 59);
+  const evening = new Date().setHours(23, 59, 0);
   const text = { id: 'a', kind: 'text', title: '晚安', created_at: evening - 60_000, segments: [{ src: '晚安', dst: 'Good night' }] };
   Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [text] });
   await page.clock.install({ time: evening });
