@@ -72,6 +72,16 @@ test('values that the card doesn’t support are null, and devices are sorted by
   expect(apply({ suppressDevices: true }, { devices }).state.devices).toEqual([]);
 });
 
+test('listed cards keep their places when their signals change', () => {
+  let state = initialState();
+  const listed = (devices: PenStatus['devices']) => {
+    state = apply(state, { state: 'scanning', devices }).state;
+    return state.devices.map(({ address, rssi }) => `${address} ${rssi}`);
+  };
+  expect(listed([{ address: 'b', rssi: -60 }, { address: 'a', rssi: -50 }])).toEqual(['a -50', 'b -60']);
+  expect(listed([{ address: 'c', rssi: -40 }, { address: 'b', rssi: -45 }, { address: 'a', rssi: -55 }])).toEqual(['a -55', 'b -45', 'c -40']);
+});
+
 test('setting the phone’s clock back delays neither transfers nor reading the ledger', () => {
   const anHourAhead = NOW + 3_600_000;
   const brake = { ...newBrake(), at: anHourAhead };

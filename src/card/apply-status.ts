@@ -89,8 +89,10 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   // A card without a signal strength counts as the farthest.
   const strength = ({ rssi }: { rssi?: number }) => rssi || -999;
   const nearest = [...(reply.devices ?? [])].sort((one, other) => strength(other) - strength(one));
+  // A listed card keeps its place: somebody may be about to tap it.
+  const listed = state.devices.flatMap((card) => nearest.find(({ address }) => address === card.address) ?? []);
   // A search may list a card several times.
-  state.devices = state.suppressDevices ? [] : eachOnce(nearest, ({ address }) => address);
+  state.devices = state.suppressDevices ? [] : eachOnce([...listed, ...nearest], ({ address }) => address);
   state.paired = reply.paired?.address ? reply.paired : null;
   if (state.paired && state.paired.address !== before.paired?.address) effects.push('paired');
 
