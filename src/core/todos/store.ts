@@ -57,7 +57,7 @@ let loaded: Loaded = {};
 
 const LIMIT_MS = 15_000;
 /** Pause after the last change before the list is read again, so that it doesn't move while several todos are ticked in a row. */
-const QUIET_MS = 1000;
+const QUIET_MS = 3000;
 
 export const todos = {
   /**
@@ -130,6 +130,8 @@ async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = read
   const { todo, fields } = wish;
   const { id, record_id } = todo;
   const key = unanswered.add(WISH, JSON.stringify(wish));
+  // The pause begins anew after this change, which may take long.
+  clearTimeout(rereading);
   const change: Change = { fields: fields.due === undefined ? fields : { ...fields, bucket: bucketOf(fields.due) } };
   changes.set(id, [...(changes.get(id) ?? []), change]);
   publishList();

@@ -31,6 +31,22 @@ test('todos ticked in a row are each sent and read again once, after a pause', a
   await vi.waitFor(() => expect(todos.find('c')?.status, 'what the service says holds').toBeUndefined());
 });
 
+test('the list isn’t read again while somebody ticks one todo after the other, however slow the line is', async () => {
+  const { answer } = service;
+  const line: (() => void)[] = [];
+  service.answer = (call) => (call.method === 'POST' ? new Promise((resolve) => line.push(() => resolve(answer(call)))) : answer(call));
+  for (const id of ['a', 'b', 'c']) {
+    const change = todos.change({ id, record_id: 'r' }, { status: 'done' });
+    await vi.advanceTimersByTimeAsync(1500);
+    line.shift()!();
+    await change;
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(reads()).toHaveLength(0);
+  }
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(reads()).toHaveLength(1);
+});
+
 test.each([
   [null, {}],
   [{ today: null, week: 2 }, { week: 2 }],
