@@ -62,6 +62,16 @@ test('a translated picture is listed as soon as the camera screen is closed', as
   await expect(page.locator('#od-home-recent')).toContainText('📷 [en] 本地服务的示例文字');
 });
 
+test('languages chosen on the camera screen are those of the home screen too', async ({ page, person }) => {
+  await person.open();
+  await openCamera(page);
+  await page.locator('#od-photo').getByRole('button', { name: /^语言：/ }).tap();
+  await page.getByRole('dialog', { name: '原文语言' }).getByText('English').tap();
+  await page.getByRole('dialog', { name: '目标语言' }).getByText('Deutsch').tap();
+  await page.goBack();
+  await expect(page.locator('#od-talk-root').getByRole('button', { name: '语言：English 译成 Deutsch' })).toBeVisible();
+});
+
 test('leaving the camera screen switches the camera off, even when it was started twice', async ({ page, person }) => {
   const running = await watchCameras(page);
   await person.open();

@@ -16,7 +16,7 @@ const list = new SessionList(8);
 /** The key of text that is typed here and not translated yet. */
 const NOT_SENT = 'text begun';
 
-const openCamera: (saved: () => void) => void = opener(() => import('../photo').then(({ openPhoto }) => openPhoto));
+const openCamera: (saved: () => void, onClose: () => void) => void = opener(() => import('../photo').then(({ openPhoto }) => openPhoto));
 
 /** The first screen of the translation tab: all ways to translate, and the latest translations. */
 export function enter({ view, signal }: Visit): void {
@@ -50,7 +50,7 @@ export function enter({ view, signal }: Visit): void {
               <button type="button" class="icon-button od-hold" aria-label="语音输入"
                 @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
                 @click=${({ detail }: MouseEvent) => detail === 0 && openText(textScreen.untranslated)}>${icon('microphone')}</button>
-              <button type="button" class="icon-button" aria-label="拍照翻译" @click=${() => openCamera(list.load)}>${icon('camera')}</button>
+              <button type="button" class="icon-button" aria-label="拍照翻译" @click=${() => openCamera(list.load, paint)}>${icon('camera')}</button>
               <button type="button" class="icon-button primary od-send" aria-label="翻译输入文字" @click=${translate}>${icon('send')}</button>
             </span>
           </div>

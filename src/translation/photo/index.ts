@@ -23,8 +23,8 @@ type Step =
   | { name: 'picture'; picture: string; state: 'working' | 'done' | 'failed'; lines: PhotoLine[] };
 
 /** Opens the translation of pictures over the current screen. `saved`: a picture has been added to the saved translations. */
-export function openPhoto(saved: () => void): void {
-  const { element, close, signal } = openOverlay({ name: 'od-photo', layer: LAYER.page, label: '拍照翻译' });
+export function openPhoto(saved: () => void, onClose: () => void): void {
+  const { element, close, signal } = openOverlay({ name: 'od-photo', layer: LAYER.page, label: '拍照翻译', onClose });
   element.id = 'od-photo';
   let step: Step = { name: 'camera' };
   let camera = new AbortController();
