@@ -5,6 +5,7 @@ import { interruption } from '../local/service/families/assistant';
 import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { refusal } from './refusal';
+import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { answerTo, frames, gate, settle } from './timing';
 import { drag } from './touch';
@@ -1041,6 +1042,47 @@ test('who ticks todos while the minutes are being translated stays there', async
   line.open();
   await expect(page.getByRole('checkbox', { name: '[en] 第15件' })).toBeFocused();
   expect((await tick.boundingBox())!.y).toBe(y);
+});
+
+test('taps on todos are ignored for a moment when they have moved, but not when they appear', async ({ page, person, site }) => {
+  person.has({ title: '首' }, { id: 'a', title: '会', todos: ['写周报', '订酒店', '打电话'].map((title) => ({ title })) });
+  await person.open();
+  /** Whether taps hit the todos when this number of them is first shown. */
+  const hits = await page.evaluateHandle(() => {
+    const found: { [count: number]: boolean } = {};
+    const look = () => {
+      const ticks = document.querySelectorAll('[data-zttick]');
+      if (ticks[0]) found[ticks.length] ??= getComputedStyle(ticks[0]).pointerEvents !== 'none';
+    };
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+    return found;
+  });
+  await open(page, '会');
+  await page.getByRole('button', { name: '返回' }).tap();
+  const line = gate();
+  site.service.faults.add({ path: 'records/a', until: line.opened });
+  await open(page, '会');
+  // Another device has deleted the first one.
+  site.service.store.account(person.phone).records[1]!.final.metadata = { todo_status: { 0: 'deleted' } };
+  line.open();
+  await expect.poll(() => hits.jsonValue()).toEqual({ 3: true, 2: false });
+});
+
+test('todos that stay in place when the minutes above them grow can be ticked at once', async ({ page, person, site }) => {
+  await page.clock.install();
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '好', todos: Array.from({ length: 20 }, (_, index) => ({ title: `第${index}件` })) });
+  await person.open();
+  await open(page, '会');
+  const tick = page.getByRole('checkbox').last();
+  await tick.scrollIntoViewIfNeeded();
+  const summary = '很长的概览'.repeat(50);
+  site.service.store.account(person.phone).records[0]!.final.summary = summary;
+  await page.clock.pauseAt(Date.now() + 10_000);
+  await setHidden(page, false);
+  await expect(page.locator('.z-para')).toContainText(summary);
+  // While the clock stands still, ignored taps stay ignored.
+  await tick.tap();
+  await expect(tick).toBeChecked();
 });
 
 test('a tap on a failed answer repeats the question, which the service works on only once', async ({ page, person, site }) => {

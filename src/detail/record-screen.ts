@@ -7,7 +7,7 @@ import { dated } from '../core/records/dated';
 import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
-import { steadyTaps } from '../core/ui/steady-taps';
+import { keepingTapsSteady } from '../core/ui/keeping-taps-steady';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab, followChat } from './ask/ask-tab';
 import { chatAbout } from './ask/recording-chat';
@@ -167,7 +167,8 @@ function paint(visit: Visit): void {
   const isOtherTab = shown.tab !== reading.tab;
   if (isOtherTab) noteScrollPosition(view);
   reading.tab = shown.tab;
-  keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(content!), view)));
+  keepingTapsSteady(view, '[data-zdt-todos]', '.tick', () =>
+    keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(content!), view))));
   const body = $('.kx-zdt-scr', view)!;
   if (isOther || isOtherTab) restoreScrollPosition(reading.places.get(shown.tab) ?? { top: 0 }, body);
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
@@ -232,20 +233,12 @@ function goBack(): void {
 
 const REDRAW_ON = ['record-changed', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
 
-const minutesNow = () => JSON.stringify([App.activeRecord?.summary, App.activeRecord?.decisions, App.activeRecord?.todos]);
-
-/**
- * Renews the further data after a return. A new read of the recording renews them too, so this waits for it to fail. If another
- * device has changed the minutes, the user's next tap would tick another todo than the one aimed at.
- */
-async function renewAfterReturn({ view, signal }: Visit): Promise<void> {
+/** Renews the further data after a return. A new read of the recording renews them too, so this waits for it to fail. */
+async function renewAfterReturn(signal: AbortSignal): Promise<void> {
   const readAt = () => recordings.readAt(App.activeId ?? '');
   const before = readAt();
-  const keepSteady = steadyTaps(minutesNow());
   await App.setActive(App.activeId ?? '', { silent: true });
   if (signal.aborted) return;
-  const todos = $('[data-zdt-todos]', view);
-  if (todos) keepSteady(todos, minutesNow());
   if (readAt() === before) renewFurtherData();
 }
 
@@ -253,7 +246,7 @@ async function renewAfterReturn({ view, signal }: Visit): Promise<void> {
 export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
   for (const name of REDRAW_ON) on(name, () => paint(visit), signal);
-  onReturn(() => renewAfterReturn(visit), signal);
+  onReturn(() => renewAfterReturn(signal), signal);
   signal.addEventListener('abort', () => {
     noteScrollPosition(view);
     markShown(view, false);
