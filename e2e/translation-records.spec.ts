@@ -1,5 +1,5 @@
 import { expect, test } from './site';
-import { settle } from './timing';
+import { gate, settle } from './timing';
 
 test('the list of talks can delete any talk, and withstands invalid data, slow replies and an outage', async ({
   page, person, site,
@@ -42,6 +42,37 @@ test('the list of talks can delete any talk, and withstands invalid data, slow r
   await expect(page.getByText('翻译记录没有加载出来')).toBeVisible();
   await page.context().setOffline(false);
   await expect(page.getByText('留下的对话')).toBeVisible();
+});
+
+test('a deleted talk leaves its list at once, and is back on the next screen too if the service refuses', async ({ page, person, site }) => {
+  await page.clock.install();
+  const talk = { kind: 'conversation', created_at: Date.now(), segments: [{ src: '你好', dst: 'Hello' }] };
+  const sessions = [{ ...talk, id: 'a', title: '第一段' }, { ...talk, id: 'b', title: '第二段' }];
+  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': sessions });
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-records'));
+  const line = gate();
+  site.service.faults.add({ path: 'translate-sessions/a', until: line.opened, status: 500, times: 1 });
+  await page.getByRole('button', { name: '第一段' }).press('Enter');
+  await page.getByRole('button', { name: '删除', exact: true }).press('Enter');
+  await expect(page.locator('#od-rc-count')).toHaveText('共 1 条');
+  await expect(page.locator('#od-rc-list .t')).toHaveText(['第二段']);
+  await expect(page.getByRole('listitem').filter({ hasText: '第二段' })).toBeFocused();
+
+  await page.evaluate(() => window.__kxNavigateTo('talk'));
+  const rows = page.locator('#od-home-recent .t');
+  await expect(rows).toHaveText(['第二段']);
+  await settle(page);
+  const { x, y } = (await rows.boundingBox())!;
+  await page.clock.pauseAt(Date.now() + 10_000);
+  line.open();
+  await expect(rows).toHaveText(['第一段', '第二段']);
+  // Aimed at the second talk, before the first one came back in its place.
+  await page.touchscreen.tap(x, y);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await page.clock.resume();
+  await rows.last().tap();
+  await expect(page.getByRole('dialog', { name: '第二段' })).toBeVisible();
 });
 
 test('saved texts open whole and in their own languages, and leave a text alone that waits for its translation', async ({

@@ -19,7 +19,8 @@ const NOT_SENT = 'text begun';
 const openCamera: (saved: () => void, onClose: () => void) => void = opener(() => import('../photo').then(({ openPhoto }) => openPhoto));
 
 /** The first screen of the translation tab: all ways to translate, and the latest translations. */
-export function enter({ view, signal }: Visit): void {
+export function enter(visit: Visit): void {
+  const { view, signal } = visit;
   const translate = () => {
     const field = view.querySelector<HTMLTextAreaElement>('#od-home-text')!;
     // With an empty field, a text that still waits for its translation is shown again.
@@ -64,7 +65,7 @@ export function enter({ view, signal }: Visit): void {
         ${list.filters()}
         <div id="od-home-recent" class="od-scroll">
           ${listState(list, list.isFiltered ? '该分类暂无记录' : html`<strong>还没有翻译记录</strong><span>从上方选择对话 / 同传 / 文本开始</span>`)}
-          ${list.items?.length ? list.rows(list.items.slice(0, SHOWN)) : nothing}
+          ${list.items?.length ? html`<div class="od-sessions">${list.rows(list.items.slice(0, SHOWN))}</div>` : nothing}
         </div>
       </div>`,
       view,
@@ -73,5 +74,5 @@ export function enter({ view, signal }: Visit): void {
 
   paint();
   typed.showIn(view.querySelector<HTMLTextAreaElement>('#od-home-text')!, NOT_SENT, signal);
-  list.show(paint, signal);
+  list.show(paint, visit);
 }

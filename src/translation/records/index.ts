@@ -8,7 +8,8 @@ import './records.css';
 const list = new SessionList();
 
 /** All saved translations by day. */
-export function enter({ view, signal }: Visit): void {
+export function enter(visit: Visit): void {
+  const { view, signal } = visit;
   function paint(): void {
     if (signal.aborted) return;
     const { items, isCut } = list;
@@ -20,9 +21,9 @@ export function enter({ view, signal }: Visit): void {
         <div id="od-rc-list" class="od-scroll od-lib">
           ${listState(list, '暂无记录')}
           ${items?.length
-            ? html`${byDay(items, timeOf).map(
+            ? html`<div class="od-sessions">${byDay(items, timeOf).map(
                 ({ name, entries }) => html`<section><h3 class="od-lib-sec">${name}</h3>${list.rows(entries)}</section>`,
-              )}
+              )}</div>
                 <p class="od-foot">· ${isCut ? '仅显示最近的记录' : '没有更多了'} ·</p>`
             : ''}
         </div>
@@ -31,5 +32,5 @@ export function enter({ view, signal }: Visit): void {
     );
   }
   paint();
-  list.show(paint, signal);
+  list.show(paint, visit);
 }

@@ -1,10 +1,13 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, icon, latest, on, timeOf, type IconName } from '../../core';
+import { fmtDur, icon, latest, on, timeOf, toast, type IconName, type Visit } from '../../core';
 import { onReturn } from '../../core/moments/on-return';
+import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
+import { keepingTapsSteady } from '../../core/ui/keeping-taps-steady';
 import { awaited, unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
 import { API, dataOwner, loadTokens, read, whenUserLeaves } from '../../net';
+import { erase } from '../../net/erase';
 import { chineseShort } from '../languages';
 import { keptTalks } from './kept-talks';
 import { saveLostTalks } from './save-talk';
@@ -17,45 +20,54 @@ type Filter = (typeof FILTERS)[number][0];
 const WEEK_MS = 7 * 86_400_000;
 const LIMIT = 50;
 
+/** Sessions deleted here, or being deleted. Their rows leave at once: the next tap is meant for the row below. */
+const deleted = new Set<string>();
+
+/** Draws the current screen. Requests of earlier screens end here too, such as a refused deletion, whose row comes back. */
+let draw = () => {};
+
 /** A filtered list of saved translations. It outlives its screen, which shows the last state at once. */
 export class SessionList {
   failed = false;
   /** The service may have more sessions than it returns. */
   isCut = false;
-  /** Null while unknown. */
-  items: TranslateSession[] | null = null;
+  /** As it was read last; null while unknown. */
+  private loaded: TranslateSession[] | null = null;
   private filter: Filter = 'all';
   private readonly loads = latest();
-  /** Draws the current screen. A request of an earlier screen may end here too. */
-  private changed = () => {};
 
   /** `unfiltered`: how many sessions to load without a filter. */
   constructor(private readonly unfiltered = LIMIT) {
     whenUserLeaves(() => {
       this.loads.begin();
-      this.items = null;
+      this.loaded = null;
     });
+  }
+
+  /** Null while unknown. */
+  get items(): TranslateSession[] | null {
+    return this.loaded?.filter(({ id }) => !deleted.has(id)) ?? null;
   }
 
   get isFiltered(): boolean {
     return this.filter !== 'all';
   }
 
-  /** Loads the list now and at each return, until the signal aborts. */
-  show(changed: () => void, signal: AbortSignal): void {
-    this.changed = changed;
+  /** Loads the list now and at each return, until the visit ends. `paint` draws the screen, with the rows in `.od-sessions`. */
+  show(paint: () => void, { view, signal }: Visit): void {
+    draw = () => keepingTapsSteady(view, '.od-sessions', '.od-r', () => keepingRowFocus(view, '.desk-rows li', paint));
     const look = () => {
       void this.load();
       void this.saveLost();
     };
     onReturn(look, signal);
-    on('new-day', changed, signal);
+    on('new-day', draw, signal);
     look();
   }
 
   private async saveLost(): Promise<void> {
     if (await saveLostTalks()) await this.load();
-    else this.changed();
+    else draw();
   }
 
   readonly load = async (): Promise<void> => {
@@ -66,19 +78,19 @@ export class SessionList {
     const reply = await read<{ items?: TranslateSession[] }>(address).catch(() => undefined);
     if (!isNewest()) return;
     if (reply) {
-      this.items = sessionsOf(reply).filter((session) => timeOf(session) >= since);
-      this.isCut = this.items.length >= LIMIT;
+      this.loaded = sessionsOf(reply).filter((session) => timeOf(session) >= since);
+      this.isCut = this.loaded.length >= LIMIT;
     }
-    this.failed = !this.items;
-    this.changed();
+    this.failed = !this.loaded;
+    draw();
   };
 
   filters(): TemplateResult {
     const choose = (filter: Filter) => () => {
       this.filter = filter;
-      this.items = null;
+      this.loaded = null;
       this.failed = false;
-      this.changed();
+      draw();
       void this.load();
     };
     return html`<div class="chip-line" role="group" aria-label="筛选">${FILTERS.map(([filter, name]) => {
@@ -88,14 +100,18 @@ export class SessionList {
   }
 
   rows(sessions: TranslateSession[]): TemplateResult {
-    const events = (session: TranslateSession) => ({ changed: this.load, deleted: () => this.drop(session) });
+    const events = (session: TranslateSession) => ({ changed: this.load, remove: () => void this.remove(session) });
     return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, events(session)))}</ul>`;
   }
 
-  private drop({ id }: TranslateSession): void {
-    this.items = this.items?.filter((session) => session.id !== id) ?? null;
-    this.changed();
-    void this.load();
+  private async remove({ id }: TranslateSession): Promise<void> {
+    deleted.add(id);
+    draw();
+    const isGone = await erase(API.translateSession(id)).then(() => true, () => false);
+    toast(isGone ? '已删除' : '删除失败，请重试');
+    if (isGone) return void this.load();
+    deleted.delete(id);
+    draw();
   }
 }
 

@@ -1,8 +1,7 @@
 import { html } from 'lit-html';
-import { activeView, fmtDur, openRecord, toast } from '../../core';
+import { activeView, fmtDur, openRecord } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { API, read, type ServiceError } from '../../net';
-import { erase } from '../../net/erase';
 import { openText } from '../text/open';
 import { textPair } from '../text/pair';
 import { archiveSession } from './archive';
@@ -10,7 +9,7 @@ import { languagesOf, linesOf, whenTranslated, type TranslateSession } from './s
 
 export interface SessionEvents {
   changed(): void;
-  deleted(): void;
+  remove(): void;
 }
 
 /** Opens the recording of an archived session, a text in the text screen, or the actions for any other session. */
@@ -33,11 +32,9 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
         sheet.close();
         if (await archiveSession(session)) events.changed();
       }}>存档</button>
-      <button type="button" class="button wide od-delete" @click=${async () => {
+      <button type="button" class="button wide od-delete" @click=${() => {
         sheet.close();
-        const isGone = await erase(API.translateSession(session.id)).then(() => true, () => false);
-        toast(isGone ? '已删除' : '删除失败，请重试');
-        if (isGone) events.deleted();
+        events.remove();
       }}>删除</button>
     </div>`,
   );
