@@ -535,6 +535,35 @@ test('a text field keeps the focus when an earlier follow-up or preference is re
   }
 });
 
+test('a muted preference leaves with its own reply, even if the list was read meanwhile or can\'t be read', async ({ page, person, site }) => {
+  const { preferences } = learnedOf(site.service.store.account(person.phone));
+  for (const id of ['一', '二', '三'])
+    preferences.push({ id, kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: `规则${id}` });
+  await person.open();
+  await go(page, 'preferences');
+  const rules = page.locator('.pref .said');
+  const mute = (statement: string) => page.getByRole('button', { name: `静音：${statement}` }).tap();
+  await expect(rules).toHaveCount(3);
+  // Only later changes move something away from a finger: the first tap counts.
+  expect(await page.locator('#kx-pref-list').evaluate((list) => list.style.pointerEvents)).toBe('');
+  const list = gate();
+  site.service.faults.add({ path: 'preferences', until: list.opened, times: 1 });
+  await mute('规则一');
+  await expect(rules).toHaveText(['规则二', '规则三']);
+
+  const reply = gate();
+  const change = site.service.faults.add({ path: 'preferences/*', until: reply.opened });
+  await mute('规则二');
+  await change.hit;
+  const isRead = answerTo(page, /preferences$/);
+  list.open();
+  await isRead;
+  await settle(page);
+  site.service.faults.add({ path: 'preferences', status: 502, body: '' });
+  reply.open();
+  await expect(rules).toHaveText(['规则三']);
+});
+
 test('a preference that was changed in another tab isn\'t set back by its open field', async ({ page, person, site, context }) => {
   const { preferences } = learnedOf(site.service.store.account(person.phone));
   preferences.push({ id: 'p', kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: '先看成本' });

@@ -4,6 +4,7 @@ import '../core/ui/chip-line.css';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
 import { inPieces } from '../core/lists/in-pieces';
+import { steadyTaps } from '../core/ui/steady-taps';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { longList } from '../core/lists/long-list';
 import { refreshProfile } from '../me';
@@ -57,6 +58,8 @@ export function enter(visit: Visit): void {
   const newest = latest();
   let state: State = 'loading';
   let all: Preference[] = [];
+  const shown = () => all.filter(({ muted }) => withMuted || !muted);
+  let keepSteady: ReturnType<typeof steadyTaps> | undefined;
   /** Preferences that are being edited. Edits continue after a reload of the page. */
   const editing = new Set<string>();
   const working = new Set<string>();
@@ -66,7 +69,7 @@ export function enter(visit: Visit): void {
     keepingRowFocus(view, 'article', () =>
       render(
         html`<div class="pref-head">
-          <span id="kx-pref-count">${all.length ? `共 ${all.length} 条` : nothing}</span>
+          <span id="kx-pref-count">${shown().length ? `共 ${shown().length} 条` : nothing}</span>
           <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(() => reload())}>+ 手动添加</button>
         </div>
         <div class="chip-line" role="group" aria-label="类型">
@@ -88,6 +91,8 @@ export function enter(visit: Visit): void {
         view,
       ),
     );
+    const listed = shown().map(({ id }) => id).join();
+    if (listed) (keepSteady ??= steadyTaps(listed))($('#kx-pref-list', view)!, listed);
   };
 
   /** Reloads after a change of the filters, which makes the displayed list wrong. */
@@ -110,7 +115,8 @@ export function enter(visit: Visit): void {
   };
 
   const list = (): TemplateResult => {
-    if (all.length) return html`${inPieces(all.map(block), FIRST_CARDS, all.map(({ id }) => id))}`;
+    const cards = shown();
+    if (cards.length) return html`${inPieces(cards.map(block), FIRST_CARDS, cards.map(({ id }) => id))}`;
     if (state === 'loading') return awaited();
     if (state === 'failed') return unread(load);
     return html`<div class="state">
@@ -154,7 +160,9 @@ export function enter(visit: Visit): void {
   };
   const mute = async (preference: Preference) => {
     const muted = !preference.muted;
-    if (await carryOut(preference, send('PATCH', API.prefUpdate(preference.id), { muted }))) preference.muted = muted;
+    // The list may have been read again meanwhile.
+    if (await carryOut(preference, send('PATCH', API.prefUpdate(preference.id), { muted })))
+      all = all.map((one) => (one.id === preference.id ? { ...one, muted } : one));
     await reload();
   };
   const remove = (preference: Preference) =>
