@@ -287,8 +287,11 @@ test('vocabulary: a rejected word is removed, an unsent one is stored later, and
     await field.fill(word);
     await field.press('Enter');
   };
-  await add('灰度发布');
+  await field.fill('灰度发布');
+  await page.getByRole('button', { name: '添加', exact: true }).tap();
   await expect(page.locator('.vocab-terms')).toContainText('灰度发布');
+  // Otherwise, the keyboard would close before the next word.
+  await expect(field).toBeFocused();
   const stored = () => site.service.store.account(person.phone).shelves.vocab as { terms: string[]; packs: string[] };
   await expect.poll(() => stored().terms).toEqual(['灰度发布']);
   // Another device adds a word.

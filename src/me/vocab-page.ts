@@ -42,6 +42,8 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     const field = $<HTMLInputElement>('#kx-vt-input', view)!;
     const term = beginningOf(field.value.trim(), MAX_TERM).trim();
     field.value = '';
+    // After a tap on the button, the keyboard would close before the next word.
+    field.focus();
     if (term && !vocabulary.shown!.terms.includes(term)) vocabulary.change({ list: 'terms', value: term, on: true });
   };
   const remove = (term: string) =>
