@@ -75,6 +75,53 @@ test('a word that the keyboard is still composing is translated after a pause, a
   await expect(field).toHaveValue('how are');
 });
 
+test('a new translation is visible, however far the earlier texts were scrolled', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  await page.evaluate(() => {
+    const texts = Array.from({ length: 10 }, (_, at) => ({ src: `旧${at}`, dst: `old ${at}`, when: Date.now() }));
+    localStorage.setItem('od_text_history', JSON.stringify(texts));
+  });
+  await openTab(page);
+  const field = page.locator('#od-tt-in');
+  const result = page.locator('#od-tt-dst');
+  const scrollDown = () => page.locator('#od-talk-text-root .od-scroll').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  const isSeen = async (text: string) => {
+    await expect(result).toHaveText(`[en] ${text}`);
+    await expect(result).toBeInViewport();
+    await scrollDown();
+    await expect(result).not.toBeInViewport();
+  };
+  const translateAtHome = async (text: string) => {
+    await page.locator('#od-home-text').fill(text);
+    await page.getByRole('button', { name: '翻译输入文字' }).press('Enter');
+  };
+  await translateAtHome('cat');
+  await isSeen('cat');
+  await field.focus();
+  await page.keyboard.type('s');
+  await isSeen('cats');
+  await page.locator('.od-txtop').press('Enter');
+  await isSeen('cats');
+
+  await field.selectText();
+  await page.keyboard.press('Control+x');
+  await scrollDown();
+  // As the phone's menu does it, without a key.
+  const menu = await page.context().newCDPSession(page);
+  await menu.send('Input.dispatchKeyEvent', { type: 'char', commands: ['paste'] });
+  await isSeen('cats');
+
+  await page.goBack();
+  await page.goForward();
+  await expect(result).toHaveText('[en] cats');
+  await expect(result).not.toBeInViewport();
+  await page.goBack();
+  await translateAtHome('晚安');
+  await isSeen('晚安');
+});
+
 test('the late translation of a cleared text is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);

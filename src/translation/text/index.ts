@@ -38,7 +38,7 @@ async function share(text: string): Promise<void> {
 /** 中→EN, if the languages are known. */
 const pairOf = (lang_pair?: string) => lang_pair && languagesOf({ lang_pair }).map((code) => languageOf(code).short).join('→');
 
-export function enter({ view, signal }: Visit): void {
+export function enter({ view, signal, returning }: Visit): void {
   textScreen.text ||= textScreen.untranslated;
   const read = (text: string, options: { queue?: boolean; control?: HTMLElement }) =>
     readAloud(text, { ...options, language: textPair.tl, ...(textPair.tl === 'zh' && { voice: 'longxiaochun' }) });
@@ -50,7 +50,10 @@ export function enter({ view, signal }: Visit): void {
   }, () => voice.isHeld, signal);
 
   const voice = new VoiceKey({
-    onHold: unlockSound,
+    onHold() {
+      unlockSound();
+      showAnswer();
+    },
     onRelease: () => translation.putOff(),
     written: () => textScreen.text,
     onText(text, isLate) {
@@ -68,6 +71,9 @@ export function enter({ view, signal }: Visit): void {
     changed: paint,
   }, signal);
 
+  /** Scrolls up from the earlier texts. Not on `input`, nor later: the list would jump away under a finger that taps one of its rows. */
+  const showAnswer = () => view.querySelector('.od-scroll')!.scrollTo(0, 0);
+
   const type = ({ target, isComposing }: InputEvent) => {
     textScreen.text = (target as HTMLTextAreaElement).value;
     translation.typed(isComposing ? PAUSE_IN_WORD_MS : undefined);
@@ -76,7 +82,7 @@ export function enter({ view, signal }: Visit): void {
   const field = () => html`
     <div class="od-txtin ${translation.error ? 'is-error' : ''}">
       <textarea id="od-tt-in" maxlength="5000" aria-label="原文" aria-invalid=${translation.error !== ''}
-        .value=${live(textScreen.text)} @input=${type} @compositionend=${type}
+        .value=${live(textScreen.text)} @keydown=${showAnswer} @paste=${showAnswer} @input=${type} @compositionend=${type}
         placeholder=${voice.listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
       ${translation.error ? html`<p class="od-field-error" role="alert">${icon('warning')}${translation.error}</p>` : nothing}
       <div class="od-txtools">
@@ -133,7 +139,7 @@ export function enter({ view, signal }: Visit): void {
         // Texts that earlier versions have stored lack their languages.
         if (lang_pair) [textPair.sl, textPair.tl] = languagesOf({ lang_pair });
         if (dst) translation.recall(dst);
-        view.querySelector('.od-scroll')!.scrollTop = 0;
+        showAnswer();
         paint();
       }}>
         <span class="body"><span class="t">${beginningOf(src, 80)}</span>
@@ -179,6 +185,8 @@ export function enter({ view, signal }: Visit): void {
     },
   });
   paint();
+  // The browser remembers how far the list was scrolled on the last visit.
+  if (!returning) showAnswer();
   void loadTextHistory(paint);
   onReturn(() => translation.result.state === 'failed' && translation.now(), signal);
   if (textScreen.holding) {
