@@ -80,9 +80,17 @@ test('a late reply updates everything that wasn’t changed after its request', 
   const final: Recording = { id: 'a', summary: '终稿', metadata: { summary_source: 'asr' } };
   recordings.put(final, asked);
   expect(recordings.get('a')).toEqual({ ...final, metadata: { summary_source: 'asr', view_lang: 'en' } });
-  // The reply to an older request comes last.
-  recordings.put({ id: 'a', summary: '初稿' }, asked - 1);
-  expect(recordings.get('a')!.summary).toBe('终稿');
+  // The reply to an older request comes last. The final minutes have no todos.
+  recordings.put({ id: 'a', summary: '初稿', todos: [{ title: '订票' }] }, asked - 1);
+  expect(recordings.get('a')).toMatchObject({ summary: '终稿' });
+  expect(recordings.get('a')).not.toHaveProperty('todos');
+});
+
+test('a finished recording is stored even if a later request was answered during its processing', () => {
+  const asked = recordings.moment();
+  recordings.put({ id: 'a', metadata: { asr_pending: true } });
+  recordings.put({ id: 'a', transcript: '全文', summary: '纪要' }, asked);
+  expect(recordings.get('a')).toMatchObject({ transcript: '全文', summary: '纪要' });
 });
 
 test('of many recordings read in a row, the last ones and the open one keep their transcripts in memory', () => {

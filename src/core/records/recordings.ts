@@ -2,6 +2,7 @@ import { asText, FIRST_API, read, ServiceError } from '../../net';
 import { App } from '../app';
 import { emit } from '../events';
 import { lastingOf, withListItem } from './list-item';
+import { isProcessing } from './progress';
 import type { Recording } from './recording';
 import { withUnchanged } from './unchanged';
 import { wellFormed } from './well-formed';
@@ -10,7 +11,7 @@ import { wellFormed } from './well-formed';
 // changes through `amend`. Lists hold ids.
 
 const held = new Map<string, Recording>();
-/** Recordings that were read in full, with the moment of the read, oldest first. */
+/** Recordings that were read in full, with the moment of the request, oldest first. */
 const whole = new Map<string, number>();
 /** Number of recordings kept in full. Older ones are reduced to list items, because the page may stay open for weeks. */
 const MOST_WHOLE = 20;
@@ -33,7 +34,7 @@ export const recordings = {
   /** True when the recording was read in full. */
   isRead: (id: string): boolean => whole.has(id) && recordings.get(id) !== undefined,
 
-  /** The moment of the last full read, which changes with each read. */
+  /** The moment of the newest full read, which changes with each read. */
   readAt: (id: string): number | undefined => whole.get(id),
 
   /** True when the user has deleted the recording. */
@@ -57,10 +58,13 @@ export const recordings = {
     await recordings.read(id).catch(() => undefined);
   },
 
-  /** Stores a full recording from the service. */
+  /** Stores a full recording from the service, unless a later request has brought a newer one. Returns what is stored. */
   put(recording: Recording, asked = changes): Recording {
     const { id } = wellFormed(recording);
     const before = held.get(id);
+    const isLate = asked < (whole.get(id) ?? -Infinity);
+    // Requests may overtake each other: a finished recording is news for one in progress, which might never get its transcript.
+    if (before && isLate && (isProcessing(recording) || !isProcessing(before))) return before;
     const answer = { ...withUnchanged(before, recording) };
     // A reply without metadata keeps the known sound, names and ticked todos.
     if (before?.metadata) answer.metadata ??= lastingOf(before.metadata);
@@ -69,7 +73,7 @@ export const recordings = {
     const later = newsSince(id, asked);
     news.set(id, [{ at: asked, changed: () => answer }, ...later]);
     whole.delete(id);
-    whole.set(id, changes);
+    whole.set(id, asked);
     forgetOldWords();
     change(later.reduce((now, { changed }) => ({ ...now, ...changed(now) }), answer));
     return held.get(id)!;
