@@ -1,5 +1,8 @@
+import { html, render } from 'lit-html';
 import { expect, test, vi } from 'vitest';
 import { App, define, emit, isProcessing, recordings, type Recording } from '../../core';
+import { arriveAt } from '../../core/places/place';
+import { defineView } from '../../core/places/views';
 import { watchOthers } from './watch-others';
 
 vi.useFakeTimers();
@@ -76,4 +79,21 @@ test('recordings that were read while their minutes were made are read again by 
   reads.mockClear();
   await vi.advanceTimersByTimeAsync(3_600_000);
   expect(reads).not.toHaveBeenCalled();
+});
+
+test('a recording that was open while its minutes were made is read again after a step back, also if the list can’t be read then', async () => {
+  render(html`<section class="phone-view" data-proto-state="summary"></section>`, document.body);
+  defineView({ name: 'summary', ofRecording: true });
+  const open = { id: 'open', created_at: new Date().toISOString(), enrichment_status: 'processing' as const };
+  const loadList = vi.fn(() => Promise.reject(new Error('offline')));
+  define({ loadList });
+  arriveAt({ view: 'summary', of: open.id });
+  App.records = [recordings.put(open)];
+  emit('records-changed', {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(loadList).not.toHaveBeenCalled();
+  arriveAt({ view: 'rec' });
+  emit('view-entered', { view: 'rec', previous: 'summary', returning: true, isOther: true });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(loadList).toHaveBeenCalled();
 });

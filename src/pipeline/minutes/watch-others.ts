@@ -46,5 +46,7 @@ export function watchOthers(): void {
     if (unclear.length > 0) void recordings.refresh(unclear[turn++ % unclear.length]!.id);
   };
   on('records-changed', look);
+  // A recording that was open counts from now on, also if the list can't be read.
+  on('view-entered', plan);
   look({});
 }
