@@ -100,6 +100,7 @@ test('a recording that is deleted on another device during its processing leaves
   await page.evaluate((recId) => window.__kxPending.open(recId), id);
   await expect(page.locator('.gen-eta')).toBeVisible();
   await deleteElsewhere();
+  await expect(page.locator('#kx-toast')).toHaveText('没有找到');
   const list = page.getByText('还没有录音');
   await expect(list).toBeVisible();
   const answered = answerTo(page, new RegExp(`/records/${id}$`));

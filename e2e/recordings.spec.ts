@@ -247,6 +247,22 @@ test('on return, an open recording shows what another device has changed; one th
   expect(await page.evaluate(() => localStorage.getItem('kx_active_cache_v1'))).toBeNull();
 });
 
+test('who returns to a recording in progress that another device has deleted is told so, and led to the list', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
+  person.has(...meetings(2));
+  const { records } = site.service.store.account(person.phone);
+  records[0]!.since = Date.now();
+  await person.open();
+  await row(page, '会议 1').tap();
+  await expect(page.getByText('纪要正在生成')).toBeVisible();
+  await settle(page);
+  records.shift();
+  await setHidden(page, true);
+  await setHidden(page, false);
+  await expect(page.locator('#kx-toast')).toHaveText('没有找到');
+  await expect(row(page, '会议 2')).toBeVisible();
+});
+
 test('a recording that another device deletes during its processing doesn’t come back with a step forward', async ({ page, person, site }) => {
   site.service.stepMs = 1e9;
   person.has(...meetings(1));

@@ -81,7 +81,8 @@ async function open(own: Opening): Promise<void> {
   }
   if (failure && !App.activeRecord) {
     const reason = failure.isRefusal ? failure.message : failure.status === 0 && '离线 · 该记录未缓存，联网后可看';
-    if (!own.silent) toast(reason || '打开失败');
+    // Who was reading it is led elsewhere, and has to know why.
+    if (!own.silent || (isGone && recordingHere() === id)) toast(reason || '打开失败');
     await fallBack(own, isGone);
   }
   if (opening !== own) return;

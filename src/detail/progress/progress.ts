@@ -136,7 +136,10 @@ function followQueue({ recId, state, remainText, pct, data, expired }: PendingEv
   if (recId !== progress.recId) return;
   if (state === 'gone') {
     // An entry that disappears before its work has ended was deleted.
-    if (!progress.failure && !progress.arrived) abort();
+    if (progress.failure || progress.arrived) return;
+    // Undefined when it was deleted here, or when `open-record` has found it missing and said so.
+    if (recordings.get(recId)) toast('没有找到');
+    abort();
   } else if (remainText === undefined) {
     // The event only announces a readable draft, which isn't shown here.
   } else if (state === 'transcribing') step(2, `生成转写 · ${remainText}`, pct);
