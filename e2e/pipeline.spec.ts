@@ -82,6 +82,34 @@ test('a finished recording is listed even if the list of recordings cannot be re
   await expect(page.locator('.kx-rl-row')).toContainText('周会');
 });
 
+test('a finished recording stays listed when the reply to a read from before its upload comes late', async ({ page, person, site }) => {
+  person.has({ title: '晨会', summary: '旧纪要' });
+  const records = site.service.shownRecords(person.phone);
+  await person.open();
+  const rows = page.locator('.kx-rl-row');
+  await expect(rows).toHaveCount(1);
+  const line = gate();
+  const address = /\/records$/;
+  await page.route(address, async (route) => {
+    await line.opened;
+    await route.fulfill({ json: { ok: true, data: { records, total_records: 1 } } });
+  }, { times: 1 });
+  const asked = page.waitForRequest(address);
+  await page.evaluate(() => void window.__kx_app.loadList());
+  await asked;
+  const next = site.service.faults.add({ path: 'records', until: new Promise(() => undefined) });
+  // The shell has uploaded it: the request layer doesn't know of that change.
+  person.has({ id: 'made', title: '周会', summary: '纪要' });
+  await page.evaluate(() => window.__kxPending.enqueue({ id: 'made' }));
+  await expect(page.getByText('纪要已生成 · 查看')).toBeVisible();
+  await next.hit;
+  const answered = page.waitForResponse((response) => address.test(response.url()) && response.ok());
+  line.open();
+  await answered;
+  await settle(page);
+  await expect(rows).toHaveCount(2);
+});
+
 test('a recording that is deleted on another device during its processing leaves the open list for good', async ({ page, person, site }) => {
   site.service.stepMs = 1e9;
   await person.open();

@@ -3,6 +3,7 @@ import { App, define } from '../app';
 import { $ } from '../dom';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
+import { timeOf } from './created';
 import { isArchivedTranslation } from './progress';
 import { readPage } from './read-page';
 import type { Recording } from './recording';
@@ -54,7 +55,7 @@ async function loadList(): Promise<void> {
     listShown = asked;
     toldOffline = false;
     const items = records.filter((record) => !isArchivedTranslation(record));
-    showList(recordings.putList(items, moment), total, size >= (total ?? Infinity));
+    showList([...madeSince(moment, items), ...recordings.putList(items, moment)], total, size >= (total ?? Infinity));
     cacheList(items);
   } catch (error) {
     if (asked < listShown) return;
@@ -68,6 +69,16 @@ async function loadList(): Promise<void> {
     toast(`${(error as ServiceError).status ? '服务暂时不可用' : '离线模式'} · 显示已缓存记录`);
     toldOffline = true;
   }
+}
+
+/**
+ * Listed recordings that were made after the request, and so are missing in its reply. Older ones than the reply's last belong to a
+ * further page, and have only been read since: kept here, they would seem to close the gap before that page.
+ */
+function madeSince(asked: number, items: Recording[]): Recording[] {
+  const end = timeOf(items.at(-1) ?? {});
+  const isNew = (record: Recording) => (recordings.readAt(record.id) ?? asked) > asked && timeOf(record) > end;
+  return App.records.filter((record) => isNew(record) && !items.some(({ id }) => id === record.id));
 }
 
 function showList(records: Recording[], total: number | null, isComplete: boolean): void {

@@ -93,6 +93,17 @@ test('a finished recording is stored even if a later request was answered during
   expect(recordings.get('a')).toMatchObject({ transcript: '全文', summary: '纪要' });
 });
 
+test('a late list keeps a recording that was made since, but none of a further page that was only read', async () => {
+  const [old, listed, made] = ['old', 'listed', 'made'].map((id, day) => ({ id, created_at: `2026-03-0${day + 1}T09:00:00Z` }));
+  App.records = [old!];
+  window.fetch = async () => {
+    App.records = [recordings.put({ ...made! }), recordings.put({ ...old! })];
+    return Response.json({ ok: true, data: { records: [listed], total_records: 3 } });
+  };
+  await App.loadList();
+  expect(App.records.map(({ id }) => id)).toEqual(['made', 'listed']);
+});
+
 test('of many recordings read in a row, the last ones and the open one keep their transcripts in memory', () => {
   const ids = Array.from({ length: 30 }, (_, index) => `r${index}`);
   App.activeRecord = recordings.put({ id: 'r0' });
