@@ -651,6 +651,44 @@ test('a document cannot be edited while it is being saved, also after a choice b
   expect(documents[0]!.content).toBe('李总：你好');
 });
 
+test('a saved document stays in sight in its list, and a late save doesn\'t hold up the next visit', async ({ page, person, site }) => {
+  const { documents } = workOf(site.service.store.account(person.phone));
+  for (let place = 1; place <= 30; place++)
+    documents.push({ path: `drafts/报价 ${place}.txt`, kind: 'draft_email', content: '你好', mtime: Date.now() });
+  await person.open();
+  await go(page, 'artifacts');
+  const document = page.getByRole('button', { name: '报价 30.txt' });
+  const save = async () => {
+    await document.tap();
+    await page.getByRole('textbox', { name: '正文' }).fill('王总：你好');
+    await page.getByRole('button', { name: '保存', exact: true }).tap();
+  };
+  const list = gate();
+  await document.waitFor();
+  const { hit } = site.service.faults.add({ path: 'workspace/artifacts', until: list.opened, times: 1 });
+  await save();
+  await hit;
+  await settle(page);
+  await expect(document).toBeInViewport();
+  list.open();
+  await settle(page);
+  await expect(document).toBeInViewport();
+
+  const line = gate();
+  const saving = site.service.faults.add({ path: 'agent/artifacts/*', method: 'PUT', until: line.opened });
+  await save();
+  await saving.hit;
+  await go(page, 'agent');
+  const next = gate();
+  const reading = site.service.faults.add({ path: 'workspace/artifacts', until: next.opened, times: 1 });
+  await go(page, 'artifacts');
+  await reading.hit;
+  line.open();
+  await expect(page.getByText('保存成功').last()).toBeVisible();
+  next.open();
+  await expect(document).toBeVisible();
+});
+
 test('text that is added to a document while an earlier version is being saved is kept', async ({ page, person, site }) => {
   const { documents } = workOf(site.service.store.account(person.phone));
   documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '你好', mtime: Date.now() });

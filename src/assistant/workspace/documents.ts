@@ -43,8 +43,8 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
         aria-pressed=${value === category} @click=${choose}>${name}</button>`;
     })}
   </div>`,
-  content: ({ artifacts }, load) => {
-    const rows = (block: DocumentEntry[]) => block.map((entry) => documentRow(entry, load));
+  content: ({ artifacts }, renew) => {
+    const rows = (block: DocumentEntry[]) => block.map((entry) => documentRow(entry, renew));
     return listed(documentsOf(artifacts), (all) => html`<div class="desk-rows">${rowBlocks(all, rows)}</div>`);
   },
 });

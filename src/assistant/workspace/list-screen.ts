@@ -30,8 +30,8 @@ export interface ListScreen<Data extends object> {
   /** Shown in the loader bar. */
   loading: string;
   address(): string;
-  /** Undefined when there is nothing to show. Throws for a malformed answer. `load` reads the list again. */
-  content(data: Data, load: () => void): TemplateResult | undefined;
+  /** Undefined when there is nothing to show. Throws for a malformed answer. `renew` reads the list again. */
+  content(data: Data, renew: () => void): TemplateResult | undefined;
   empty?: Empty;
   above?(load: () => void): TemplateResult;
 }
@@ -48,11 +48,17 @@ export function listScreen<Data extends object>({ id, loading, address, content,
       render(html`${above?.(() => void load())}<div id=${id} class="workspace-list desk-column">${body}</div>`, view);
     };
     let hasFailed = false;
-    const load = async () => {
-      const isNewest = newest.begin();
+    const load = () => {
       show(awaited());
+      return renew();
+    };
+    /** Reads the list again. The old one stays until the reply, and with it the reading position. */
+    const renew = async () => {
+      // A save may end after the visit. The next visit would then ignore the reply to its own request, and wait for good.
+      if (signal.aborted) return;
+      const isNewest = newest.begin();
       const body = await withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
-        .then((data) => content(data, () => void load()) ?? emptyState(empty))
+        .then((data) => content(data, () => void renew()) ?? emptyState(empty))
         .catch(() => failed);
       if (!isNewest()) return;
       hasFailed = body === failed;
