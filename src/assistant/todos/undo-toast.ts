@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { announce, latest, on } from '../../core';
 import { viewOf } from '../../core/places/views';
 import { leaveAfter } from '../../core/ui/leave-after';
-import { steadyTaps } from '../../core/ui/steady-taps';
+import { ignoreTaps } from '../../core/ui/steady-taps';
 import { whenUserLeaves } from '../../net';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import './todos.css';
@@ -44,7 +44,7 @@ export function undoToast(text: string, undo: () => unknown): void {
   };
   document.body.append(element);
   // The toast appears over a list: ignore a tap that was meant for a row below.
-  steadyTaps()(element, text);
+  ignoreTaps(element);
   render(html`<span>${text}</span><button type="button" data-od-undo @click=${take}>撤销</button>`, element);
   announce(text);
 }
