@@ -28,8 +28,9 @@ export async function exportNative(session: RecoverableSession | undefined): Pro
 }
 
 async function save(file: File | undefined): Promise<void> {
-  const saved = file && (await saveFile(file, file.name).catch(() => undefined));
-  if (!saved) return toast('导出失败，请稍后再试');
+  if (!file) return toast('导出失败，请稍后再试');
+  const saved = await saveFile(file, file.name).catch(() => undefined);
+  if (!saved) return toast('导出失败，原音仍在本机');
   // Browsers within apps may ignore downloads, and the button beside deletes the only copy.
   if (!plugin('KestroNative').has('saveFile')) return toast('已开始下载 · 删除前请先打开文件确认', 5000);
   toast(saved.path ? `已保存到手机「${saved.path}」` : '已保存');

@@ -27,3 +27,11 @@ test('a shell that never answers counts as a failure, so that the user can try a
   vi.advanceTimersByTime(5 * 60_000);
   expect(await saved).toBe('failed');
 });
+
+test('a file that the browser can’t hand to the shell counts as a failure: it would be saved empty', async () => {
+  const write = vi.fn();
+  window.Capacitor = { Plugins: { KestroNative: { saveFile: write } } };
+  // Browsers return as little of a file of 410 MB.
+  await expect(saveFile(new Blob([]), 'meeting.wav')).rejects.toThrow();
+  expect(write).not.toHaveBeenCalled();
+});

@@ -30,10 +30,15 @@ export function downloadFile(content: Blob, filename: string): void {
   setTimeout(() => URL.revokeObjectURL(link.href), ANSWER_MS);
 }
 
+/** Rejects if there is no content. Browsers return none for a file of more than about 400 MB, and report no error. */
 export function base64Of(content: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
-    reader.onload = () => resolve((reader.result as string).split(',')[1] ?? '');
+    reader.onload = () => {
+      const [, base64] = (reader.result as string).split(',');
+      if (base64) resolve(base64);
+      else reject(new Error('empty export'));
+    };
     reader.onerror = () => reject(reader.error);
     reader.readAsDataURL(content);
   });
