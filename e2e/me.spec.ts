@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
+import type { Recording } from '../src/core/records/recording';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 import { gate, settle, watchRequests } from './timing';
@@ -255,6 +256,20 @@ test('an export makes no file if the session ends before all minutes have been r
   line.open();
   await expect(page.locator('#kx-entry-gate')).toBeVisible();
   expect(files).toEqual([]);
+});
+
+test('chosen recordings are exported as JSON with their transcripts', async ({ page, person, site }) => {
+  const transcript = '我们周五发布。'.repeat(40);
+  person.has({ title: '周会', transcript }, { title: '例会', transcript });
+  await person.open();
+  await openMe(page, 'dataset');
+  await page.locator('[data-r="export"]').tap();
+  await page.getByRole('radio', { name: 'JSON' }).tap();
+  await page.getByRole('radio', { name: '近 7 天' }).tap();
+  site.service.faults.add({ path: 'records/r2', status: 500 });
+  const { records } = JSON.parse(await exportedText(page)) as { records: Recording[] };
+  expect(records.map((record) => [record.title, record.transcript])).toEqual([['周会', transcript], ['例会', undefined]]);
+  await expect(page.locator('.export-status')).toHaveText('已导出，另有 1 条录音全文暂时无法读取。');
 });
 
 test('starting an export again while it is running makes only one file', async ({ page, person, site }) => {

@@ -75,12 +75,13 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
     const only = chosen();
     if (only?.length === 0) return say(range === 'week' ? '近 7 天没有可导出的录音。' : '请选择一条录音。');
     busy = true;
+    const missing = format === 'md' ? '纪要' : '录音全文';
     say('');
     try {
       const unread = await exportData({ format, records: only }, say);
       busy = false;
       label = '再次导出';
-      say(unread ? `已导出，另有 ${unread} 条纪要暂时无法读取。` : '导出完成，文件已开始下载。', unread ? 'bad' : 'good');
+      say(unread ? `已导出，另有 ${unread} 条${missing}暂时无法读取。` : '导出完成，文件已开始下载。', unread ? 'bad' : 'good');
     } catch (error) {
       busy = false;
       label = '重试';

@@ -1,7 +1,9 @@
 import type { Recording } from '../../core';
 import { saveFile } from '../../core/device/save-file';
-import { API, dataOwner, holdReload, loadTokens, userSignal } from '../../net';
-import { allMinutes, allRecordings, readPatiently } from './read-all';
+import { withListItem } from '../../core/records/list-item';
+import { wellFormed } from '../../core/records/well-formed';
+import { API, dataOf, dataOwner, holdReload, loadTokens, userSignal } from '../../net';
+import { allRecordings, readEach, readPatiently } from './read-all';
 
 export type Format = 'md' | 'json';
 
@@ -44,7 +46,7 @@ async function makeFile({ format, records }: Choice, progress: Progress): Promis
       word,
       content,
       unread = 0,
-    } = await (format === 'md' ? minutesOf(records, progress) : records ? dataOf(records) : wholeAccount());
+    } = await (format === 'md' ? minutesOf(records, progress) : records ? wholeRecordings(records, progress) : wholeAccount());
     signal.throwIfAborted();
     // Minutes that were refused after the end of the session would be missing in the file.
     if (!loadTokens().access) throw new Error('登录已过期，没有导出');
@@ -64,15 +66,28 @@ async function wholeAccount(): Promise<Contents> {
   return { word: 'data', content };
 }
 
-const dataOf = (records: Recording[]): Contents => ({
-  word: '录音数据',
-  content: JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2),
-});
+/** The recordings as they are listed, and what the list leaves out, such as the transcript. */
+async function wholeRecordings(listed: Recording[], progress: Progress): Promise<Contents> {
+  const texts = await readEach(listed.map(({ id }) => API.record(id)), countingTo(listed.length, progress));
+  let unread = 0;
+  const records = listed.map((item, index) => {
+    try {
+      return withListItem(wellFormed(dataOf<Recording>(200, texts[index] ?? '')), item);
+    } catch {
+      unread++;
+      return item;
+    }
+  });
+  return { word: '录音数据', content: JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2), unread };
+}
+
+const countingTo = (total: number, progress: Progress) => (done: number) =>
+  progress(`已读取 ${done} / ${total} 条${navigator.onLine ? '' : '，联网后继续'}`);
 
 async function minutesOf(chosen: Recording[] | undefined, progress: Progress): Promise<Contents> {
   const ids = (chosen ?? (await allRecordings())).map(({ id }) => id);
   if (ids.length === 0) throw new Error('暂无可导出的纪要');
-  const texts = await allMinutes(ids, (done) => progress(`已读取 ${done} / ${ids.length} 条${navigator.onLine ? '' : '，联网后继续'}`));
+  const texts = await readEach(ids.map(API.recordExport), countingTo(ids.length, progress));
   const unread = texts.filter((text) => text === undefined).length;
   // An export of selected recordings must be complete.
   if (chosen && unread > 0) throw new Error('有纪要暂时无法读取');

@@ -75,29 +75,29 @@ export async function readPatiently(address: string, signal = userSignal()): Pro
   }
 }
 
-/** The minutes of each recording as Markdown, in the given order. Undefined if they can't be read. Waits for a lost network. */
-export async function allMinutes(ids: string[], progress: (done: number) => void): Promise<(string | undefined)[]> {
+/** The texts at the addresses, in their order. Undefined if one can't be read. Waits for a lost network. */
+export async function readEach(addresses: string[], progress: (done: number) => void): Promise<(string | undefined)[]> {
   const texts: (string | undefined)[] = [];
   let next = 0;
   let done = 0;
   const work = async () => {
-    while (next < ids.length) {
+    while (next < addresses.length) {
       const index = next++;
-      texts[index] = await minutesOf(ids[index]!);
+      texts[index] = await textAt(addresses[index]!);
       progress(++done);
     }
   };
   const signal = userSignal();
-  const minutesOf = async (id: string): Promise<string | undefined> => {
+  const textAt = async (address: string): Promise<string | undefined> => {
     try {
-      return await (await readPatiently(API.recordExport(id), signal)).text();
+      return await (await readPatiently(address, signal)).text();
     } catch {
       // After a sign-out, the remaining requests would be sent as the next user.
       signal.throwIfAborted();
       if (navigator.onLine) return undefined;
       progress(done);
       await whileUserStays(new Promise((resolve) => addEventListener('online', resolve, { once: true })));
-      return minutesOf(id);
+      return textAt(address);
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, work));
