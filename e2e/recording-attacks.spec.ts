@@ -191,7 +191,7 @@ test('a recording that the service refuses for good can be exported as a file', 
   await page.getByRole('button', { name: '知道了' }).tap();
   const saving = page.waitForEvent('download');
   await rows(page).getByRole('button', { name: '导出原音' }).tap();
-  expect((await saving).suggestedFilename()).toMatch(/^本机录音 [\d-]+\.webm$/);
+  expect((await saving).suggestedFilename()).toMatch(/^本机录音 \d{4}(-\d\d){5}\.webm$/);
   // No page knows whether the file was saved.
   await expect(page.locator('#kx-toast')).toContainText('请先打开文件确认');
   await expect(rows(page)).toHaveCount(1);

@@ -1,5 +1,5 @@
-/** The sound of a recording as a file, named after its title and day. */
+/** The sound of a recording as a file, named after its title and time: recordings of one day may share a title. */
 export function soundFile(sound: Blob, title: string, recordedAt: number, extension: string): File {
-  const day = new Date(recordedAt).toLocaleDateString('sv');
-  return new File([sound], `${title} ${day}.${extension}`, { type: sound.type });
+  const time = new Date(recordedAt).toLocaleString('sv').replace(/\D/g, '-');
+  return new File([sound], `${title} ${time}.${extension}`, { type: sound.type });
 }
