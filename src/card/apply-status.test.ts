@@ -53,6 +53,12 @@ test('the live text of a card’s recording stays until the next recording begin
   expect([namesOf(next.effects), next.state.liveFinal, next.state.liveSuppressed]).toEqual(['end-live read-ledger', '', false]);
 });
 
+test('the shell imports ended streams, not an interrupted one', () => {
+  const streaming: Partial<CardState> = { paired, state: 'ready', realtimeName: 'two', importing: ['one'] };
+  expect(apply(streaming, { state: 'ready' }).state.importing).toEqual(['one', 'two']);
+  expect(apply(streaming, { state: 'disconnected', interruptedName: 'two' }).state.importing).toEqual(['one']);
+});
+
 test('the end of a recording without a stream updates the list of files', () => {
   const ended = (before: Partial<CardState>) => {
     const recording: Partial<CardState> = { paired, state: 'ready', skippedRecording: 1, ...before };

@@ -62,7 +62,11 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   // The length of an ended stream stays on screen.
   state.realtimeReceived = reply.realtimeReceived || (state.realtimeName ? 0 : before.realtimeReceived);
   const otherStream = state.realtimeName !== before.realtimeName;
-  if (before.realtimeName && otherStream) effects.push('end-live', 'read-ledger');
+  if (before.realtimeName && otherStream) {
+    effects.push('end-live', 'read-ledger');
+    // An interrupted one stays on the card until it is fetched.
+    if (reply.interruptedName !== before.realtimeName) state.importing = [...before.importing, before.realtimeName];
+  }
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
 
   // The shell has finished a transfer for an earlier page: only a new list shows its result.

@@ -4,7 +4,7 @@ import { isFirstUser, whenUserLeaves } from '../net';
 import { injected, type PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { askStatus, currentToken, importArguments } from './bridge';
-import { fetchFiles, readFiles, readLedger } from './files';
+import { fetchFiles, listStreamed, readFiles, readLedger } from './files';
 import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
@@ -73,8 +73,7 @@ const EFFECTS: { [name in Effect]: () => void } = {
   'stop-reconnect': stopReconnect,
   'end-live'() {
     live.end();
-    // A shell that can't import streams leaves the recording on the card.
-    if (!injected.has('penStandby')) void readFiles();
+    listStreamed();
   },
   'read-ledger': () => void readLedger(),
   'read-files': () => void readFiles(),

@@ -74,6 +74,8 @@ export interface CardState {
 
   realtimeName: string;
   realtimeReceived: number;
+  /** The files of ended streams, which the shell may still be importing. */
+  importing: string[];
   interruptedName: string;
   interruptedBytes: number;
   /** No captions for this stream, for the phone has made a recording of its own. */
@@ -108,7 +110,7 @@ export const initialState = (): CardState => ({
   entries: [], filesRead: false, skippedRecording: 0,
   syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
   syncSuppressed: false, brake: newBrake(), refreshState: '', noteImports: {}, notesReadAt: 0,
-  realtimeName: '', realtimeReceived: 0, interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
+  realtimeName: '', realtimeReceived: 0, importing: [], interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
   devicePane: '', paneCovered: false,
 });
 

@@ -1,4 +1,4 @@
-type Timer = 'hint' | 'connect' | 'hold' | 'refresh' | 'reconnect' | 'poll' | 'sync' | 'files';
+type Timer = 'hint' | 'connect' | 'hold' | 'refresh' | 'reconnect' | 'poll' | 'sync' | 'files' | 'import';
 
 const running = new Map<Timer, ReturnType<typeof setTimeout>>();
 
