@@ -71,6 +71,15 @@ test('at each return, the open recording is read again; it is stored again only 
   await vi.waitFor(() => expect(cached()).toContain('周例会'));
 });
 
+test('when a list brings new minutes of the open recording, their decisions and todos replace the old ones', async () => {
+  recordings.put({ id: 'c', summary: '旧', decisions: ['旧'], todos: [{ title: '旧' }], transcript: '全文' });
+  App.activeId = 'c';
+  window.fetch = async () => Response.json({ ok: true, data: { id: 'c', summary: '新', transcript: '全文' } });
+  // Lists may leave out both, and lack those that don't exist.
+  recordings.putList([{ id: 'c', summary: '新' }]);
+  await vi.waitFor(() => expect([App.activeRecord!.decisions, App.activeRecord!.todos]).toEqual([undefined, undefined]));
+});
+
 test('a recording cached by an earlier version is opened, with the newer title of the list', () => {
   const left = { id: 'old', title: '周会', summary: '照旧。', metadata: null };
   localStorage.setItem('kx_active_cache_v1', JSON.stringify(left));

@@ -87,6 +87,8 @@ export const recordings = {
       if (!known || !newsSince(item.id, asked).length) hold(withListItem(known, item));
     }
     if (App.activeRecord !== open) emit('record-changed', App.activeRecord);
+    // Another device has made the minutes anew. Where they have no decisions or todos now, only a full read tells.
+    if (open && App.activeRecord?.summary !== open.summary) void recordings.refresh(open.id);
     return known(items.map(({ id }) => id));
   },
 
