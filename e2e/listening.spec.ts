@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
-import { animated } from './animated';
+import { endlessAnimations } from './endless-animations';
 import { expect, test, type Person } from './site';
 import { settle } from './timing';
 import { giveVoice, speak } from './voice';
@@ -91,10 +91,10 @@ test('a long lecture with lost connections keeps every word once, in constant me
   await expect.poll(openSockets).toBe(0);
 });
 
-test('during a lecture, only layers are animated', async ({ page, person }) => {
+test('during a lecture, no animation is endless', async ({ page, person }) => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   await openLecture(page, person);
-  expect(await animated(page)).toEqual(['opacity', 'transform']);
+  expect(await endlessAnimations(page)).toEqual([]);
 });
 
 test('a lecture without any words closes at once, also on a slow connection', async ({ page, person }) => {

@@ -2,7 +2,7 @@ import type { Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import type { Recording } from '../src/core/records/recording';
 import { silence } from '../local/service/silence';
-import { animated } from './animated';
+import { endlessAnimations } from './endless-animations';
 import { moveClock, scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
@@ -247,7 +247,7 @@ test('after a step back, captions stay until the transcript is there, even if a 
   await expect(summary).toContainText('周四发布。');
 });
 
-test('while minutes are made, only layers are animated', async ({ page, person, site }) => {
+test('while minutes are made, no animation is endless', async ({ page, person, site }) => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   site.service.stepMs = 1e9;
   await person.open();
@@ -255,7 +255,7 @@ test('while minutes are made, only layers are animated', async ({ page, person, 
   await page.evaluate(() => window.__kx_app.loadList());
   await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   await expect(page.locator('.gen-coming')).toHaveCount(3);
-  expect(await animated(page)).toEqual(['opacity', 'transform']);
+  expect(await endlessAnimations(page)).toEqual([]);
 });
 
 test('a recording in progress and a finished one are never played at the same time', async ({ page, person, site }) => {

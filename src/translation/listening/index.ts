@@ -53,6 +53,9 @@ export function enter(visit: Visit): void {
     });
   }
 
+  /** The class of what blinks, for every other second. */
+  const blink = () => (Math.floor(lecture.seconds) % 2 ? 'off' : '');
+
   const subtitles = () => {
     const { cards, live, languages } = lecture;
     const speaking = live.src || live.dst;
@@ -61,7 +64,7 @@ export function enter(visit: Visit): void {
     }
     return html`${cardBlocks(lecture)}${speaking
       ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true">
-          <p class="src" lang=${languages.from}>${live.src}<i class="od-cur"></i></p>
+          <p class="src" lang=${languages.from}>${live.src}<i class="od-cur ${blink()}"></i></p>
           ${live.dst ? html`<p class="dst" lang=${languages.to}>${live.dst}</p>` : nothing}
         </article>`
       : nothing}`;
@@ -80,7 +83,7 @@ export function enter(visit: Visit): void {
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(troubles, dismiss, screen.isEnding
           ? html`<span class="copy"><b>${ENDING}</b></span>`
-          : html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
+          : html`<span class="od-ears ${blink()}">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
         <button type="button" class="button danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>
       </div>`;
   };
