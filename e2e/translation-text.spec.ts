@@ -122,6 +122,25 @@ test('a new translation is visible, however far the earlier texts were scrolled'
   await isSeen('晚安');
 });
 
+test('whoever types on below a long translation stays there, and the earlier texts keep their place', async ({ page, person, site }) => {
+  const long = 'Good morning. '.repeat(60).trim();
+  site.service.faults.add({ path: 'translate/text', status: 200, body: JSON.stringify({ translated: long }), times: 1 });
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  const field = page.locator('#od-tt-in');
+  await field.fill('大家早上好，今天我们先看一下新版本的进度。');
+  await expect(page.locator('#od-tt-dst')).toHaveText(long);
+  const list = page.locator('#od-tt-hist');
+  await list.evaluate((list) => list.scrollIntoView({ block: 'end' }));
+  const place = await list.boundingBox();
+  const line = gate();
+  site.service.faults.add({ path: 'translate/text', until: line.opened });
+  await field.pressSequentially('上');
+  await expect(page.getByText('翻译中…')).toBeInViewport();
+  expect((await list.boundingBox())!.y).toBe(place!.y);
+  line.open();
+});
+
 test('the late translation of a cleared text is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);

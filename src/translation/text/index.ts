@@ -71,8 +71,17 @@ export function enter({ view, signal, returning }: Visit): void {
     changed: paint,
   }, signal);
 
-  /** Scrolls up from the earlier texts. Not on `input`, nor later: the list would jump away under a finger that taps one of its rows. */
-  const showAnswer = () => view.querySelector('.od-scroll')!.scrollTo(0, 0);
+  const scrollUp = () => view.querySelector('.od-scroll')!.scrollTo(0, 0);
+
+  /**
+   * Scrolls up from the earlier texts, unless the end of the translation is visible. Not on `input`, nor later: the list would
+   * jump away under a finger that taps one of its rows.
+   */
+  const showAnswer = () => {
+    const answer = view.querySelector('.od-txr > p');
+    const isEndVisible = answer && answer.getBoundingClientRect().bottom > answer.closest('.od-scroll')!.getBoundingClientRect().top;
+    if (!isEndVisible) scrollUp();
+  };
 
   const type = ({ target, isComposing }: InputEvent) => {
     textScreen.text = (target as HTMLTextAreaElement).value;
@@ -101,15 +110,15 @@ export function enter({ view, signal, returning }: Visit): void {
     const { result, word } = translation;
     if (result.state === 'none') return nothing;
     if (result.state === 'failed') return failureCard();
-    const text = result.state === 'done' ? result.text : '';
+    const { state, text = '' } = result;
     const readIt = ({ currentTarget }: Event) => read(text, { control: currentTarget as HTMLElement });
     return html`
       <div class="card od-txr">
         <small>${languageOf(textPair.tl).nm}</small>
-        ${text
+        ${state === 'done'
           ? html`<p id="od-tt-dst" lang=${textPair.tl}>${text}</p>`
-          : html`<p class="od-waits"><span class="od-spin"></span>翻译中…</p>`}
-        <div class="od-txacts ${result.state}">
+          : html`<p class="od-waits"><span><span class="od-spin"></span>翻译中…</span><span class="last" aria-hidden="true">${text}</span></p>`}
+        <div class="od-txacts ${state}">
           <button type="button" class="chip" @click=${readIt}>${icon('speaker')}朗读</button>
           <button type="button" class="chip" @click=${() => copyText(text)}>${icon('copy')}复制</button>
           <button type="button" class="chip" @click=${() => share(text)}>${icon('share')}分享</button>
@@ -139,7 +148,7 @@ export function enter({ view, signal, returning }: Visit): void {
         // Texts that earlier versions have stored lack their languages.
         if (lang_pair) [textPair.sl, textPair.tl] = languagesOf({ lang_pair });
         if (dst) translation.recall(dst);
-        showAnswer();
+        scrollUp();
         paint();
       }}>
         <span class="body"><span class="t">${beginningOf(src, 80)}</span>
@@ -186,7 +195,7 @@ export function enter({ view, signal, returning }: Visit): void {
   });
   paint();
   // The browser remembers how far the list was scrolled on the last visit.
-  if (!returning) showAnswer();
+  if (!returning) scrollUp();
   void loadTextHistory(paint);
   onReturn(() => translation.result.state === 'failed' && translation.now(), signal);
   if (textScreen.holding) {

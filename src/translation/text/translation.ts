@@ -9,7 +9,11 @@ import { noteTranslated, textScreen } from './open';
 import { textPair } from './pair';
 import { WordCard } from './word-card';
 
-type Result = { state: 'none' | 'pending' | 'failed' } | { state: 'done'; text: string };
+interface Result {
+  state: 'none' | 'pending' | 'failed' | 'done';
+  /** The translation. While the next one is pending, the last one. */
+  text?: string;
+}
 
 const TYPING_PAUSE_MS = 450;
 
@@ -95,7 +99,7 @@ export class Translation {
     if (!text || text === this.asked) return this.changed();
     textScreen.untranslated = this.asked = text;
     const isNewest = requests.begin();
-    this.show({ state: 'pending' });
+    this.show({ state: 'pending', text: this.result.text });
     const { sl, tl } = textPair;
     try {
       const translation = await translateText(text, sl, tl);
@@ -135,7 +139,7 @@ export class Translation {
 
   private show(next: Result): void {
     this.result = next;
-    textScreen.translation = next.state === 'done' ? next.text : '';
+    textScreen.translation = (next.state === 'done' && next.text) || '';
     this.word.clear();
     this.changed();
   }
