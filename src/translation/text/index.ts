@@ -117,7 +117,7 @@ export function enter({ view, signal, returning }: Visit): void {
         <small>${languageOf(textPair.tl).nm}</small>
         ${state === 'done'
           ? html`<p id="od-tt-dst" lang=${textPair.tl}>${text}</p>`
-          : html`<p class="od-waits"><span><span class="od-spin"></span>翻译中…</span><span class="last" aria-hidden="true">${text}</span></p>`}
+          : html`<p class="od-waits"><span><span class="od-spin"></span>翻译中…</span><span class="last">${text}</span></p>`}
         <div class="od-txacts ${state}">
           <button type="button" class="chip" @click=${readIt}>${icon('speaker')}朗读</button>
           <button type="button" class="chip" @click=${() => copyText(text)}>${icon('copy')}复制</button>
