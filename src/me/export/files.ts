@@ -1,7 +1,5 @@
 import type { Recording } from '../../core';
 import { saveFile } from '../../core/device/save-file';
-import { withListItem } from '../../core/records/list-item';
-import { wellFormed } from '../../core/records/well-formed';
 import { API, dataOf, dataOwner, holdReload, loadTokens, userSignal } from '../../net';
 import { allRecordings, readEach, readPatiently } from './read-all';
 
@@ -66,18 +64,19 @@ async function wholeAccount(): Promise<Contents> {
   return { word: 'data', content };
 }
 
-/** The recordings as they are listed, and what the list leaves out, such as the transcript. */
+/** The recordings with what the list leaves out, such as the transcript. One that can't be read stays as it is listed. */
 async function wholeRecordings(listed: Recording[], progress: Progress): Promise<Contents> {
   const texts = await readEach(listed.map(({ id }) => API.record(id)), countingTo(listed.length, progress));
   let unread = 0;
   const records = listed.map((item, index) => {
     try {
-      return withListItem(wellFormed(dataOf<Recording>(200, texts[index] ?? '')), item);
+      return { ...item, ...dataOf<Recording>(200, texts[index] ?? '') };
     } catch {
       unread++;
       return item;
     }
   });
+  if (unread === listed.length) throw new Error('录音全文暂时无法读取，请稍后重试');
   return { word: '录音数据', content: JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2), unread };
 }
 
