@@ -141,6 +141,25 @@ test('whoever types on below a long translation stays there, and the earlier tex
   line.open();
 });
 
+test('a failed translation is visible to whoever has read the end of a long one', async ({ page, person, site }) => {
+  const long = 'Good morning. '.repeat(120).trim();
+  site.service.faults.add({ path: 'translate/text', status: 200, body: JSON.stringify({ translated: long }), times: 1 });
+  await person.open();
+  await page.evaluate(() => {
+    const texts = Array.from({ length: 10 }, (_, at) => ({ src: `旧${at}`, dst: `old ${at}`, when: Date.now() }));
+    localStorage.setItem('od_text_history', JSON.stringify(texts));
+    window.__kxNavigateTo('talk-text');
+  });
+  const field = page.locator('#od-tt-in');
+  await field.fill('大家早上好。');
+  await expect(page.locator('#od-tt-dst')).toHaveText(long);
+  await page.locator('.od-txacts').evaluate((end) => end.scrollIntoView({ block: 'start' }));
+  await page.locator('.od-scroll').evaluate((list) => list.scrollBy(0, -100));
+  site.service.faults.add({ path: 'translate/text', status: 503, times: 1 });
+  await field.press('1');
+  await expect(page.getByRole('button', { name: '重新翻译' })).toBeInViewport();
+});
+
 test('the late translation of a cleared text is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);

@@ -5,6 +5,7 @@ import { copyText } from '../../core/device/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/moments/on-return';
 import { screenHead } from '../../core/ui/screen-head';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { unlockSound } from '../aloud/playback';
 import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
@@ -27,6 +28,9 @@ declare global {
     __odTextVoice?: { hold(): void; release(wanted?: boolean): void; state(): { holding: boolean; text: string } };
   }
 }
+
+/** Most of a line of the translation. */
+const LINE_PX = 28;
 
 /** Opens the system's share sheet, or copies the text where there is none. */
 async function share(text: string): Promise<void> {
@@ -73,14 +77,15 @@ export function enter({ view, signal, returning }: Visit): void {
 
   const scrollUp = () => view.querySelector('.od-scroll')!.scrollTo(0, 0);
 
-  /**
-   * Scrolls up from the earlier texts, unless the end of the translation is visible. Not on `input`, nor later: the list would
-   * jump away under a finger that taps one of its rows.
-   */
+  /** At least the last line of the answer is visible, or it is below. */
+  const isAnswerVisible = () => {
+    const answer = view.querySelector('#od-tt-out p');
+    return answer !== null && answer.getBoundingClientRect().bottom > answer.closest('.od-scroll')!.getBoundingClientRect().top + LINE_PX;
+  };
+
+  /** Scrolls up from the earlier texts. Not on `input`, nor later: the list would jump away under a finger that taps one of its rows. */
   const showAnswer = () => {
-    const answer = view.querySelector('.od-txr > p');
-    const isEndVisible = answer && answer.getBoundingClientRect().bottom > answer.closest('.od-scroll')!.getBoundingClientRect().top;
-    if (!isEndVisible) scrollUp();
+    if (!isAnswerVisible()) scrollUp();
   };
 
   const type = ({ target, isComposing }: InputEvent) => {
@@ -157,8 +162,11 @@ export function enter({ view, signal, returning }: Visit): void {
     )}</ul>`;
   };
 
+  const keepSteady = steadyTaps();
+
   function paint(): void {
     if (signal.aborted) return;
+    const wasVisible = isAnswerVisible();
     render(
       html`<div id="od-talk-text-root" class="od-scr">
         ${screenHead({
@@ -184,6 +192,10 @@ export function enter({ view, signal, returning }: Visit): void {
       </div>`,
       view,
     );
+    // A failure or a translation may be much shorter than the last translation.
+    if (wasVisible) showAnswer();
+    // New translations are added at the top.
+    keepSteady(view.querySelector('#od-tt-hist')!, textHistory().map(({ src }) => src).join('\n'));
   }
 
   publish({
