@@ -138,6 +138,22 @@ test('a full phone stops transfers from the card until the user returns with fre
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
+test('a recording that the card has streamed to a full phone is listed as waiting', async ({ page, person }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await pair(page);
+  await page.locator('.kx-navback').tap();
+  await world(page, { hasRoom: false });
+  await page.evaluate(() => window.localCard.press());
+  await page.clock.runFor(20_000);
+  await expect(page.getByText('录制中 ·')).toBeVisible();
+  await page.evaluate(() => window.localCard.release());
+  await expect(async () => {
+    await page.clock.runFor(10_000);
+    await expect(page.getByText('待同步录音')).toBeVisible({ timeout: 200 });
+  }).toPass();
+});
+
 test('a card out of reach is reconnected later; after ten minutes the user can search for it', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();

@@ -254,14 +254,14 @@ const hand = {
   press(kind: Recording['kind'] = null): void {
     streaming = { recording: newRecording(kind), cut: link !== 'ready' };
   },
-  /** Ends the recording. One that was streamed completely needs no transfer. */
+  /** Ends the recording. One that was streamed completely needs no transfer, unless the phone is full. */
   async release(): Promise<void> {
     if (!streaming) return;
     const { recording, cut } = streaming;
     streaming = null;
     stored.recordings.push(recording);
     save();
-    if (!cut && standby?.[1]) await importOne(recording, standby);
+    if (!cut && world.hasRoom && standby?.[1]) await importOne(recording, standby);
   },
   /** Adds recordings of these lengths to the card, as if made without the phone. */
   holds(...seconds: number[]): void {

@@ -1,6 +1,6 @@
 import type { PenStatus } from '../shell';
 import { eachOnce } from '../core/lists/each-once';
-import { isFetching, NO_LIVE_TEXT, ownUnsynced, type CardState } from './state';
+import { isFetching, NO_LIVE_TEXT, toFetch, type CardState } from './state';
 import { mayFetch, newBrake, noteFetch } from './sync-brake';
 
 /** An action that a status triggers, beside the change of the state. */
@@ -31,7 +31,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   const down = !ready && state.state !== 'connecting';
 
   if (ready && before.state !== 'ready') {
-    Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', filesRead: false, justConnected: true });
+    Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', filesRead: false, importing: [], justConnected: true });
     effects.push('connected');
   }
   if (before.reconnecting && (ready || !before.paired)) effects.push('stop-reconnect');
@@ -65,7 +65,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   if (before.realtimeName && otherStream) {
     effects.push('end-live', 'read-ledger');
     // An interrupted one stays on the card until it is fetched.
-    if (reply.interruptedName !== before.realtimeName) state.importing = [...before.importing, before.realtimeName];
+    if (reply.interruptedName !== before.realtimeName) state.importing = [...state.importing, before.realtimeName];
   }
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
 
@@ -75,7 +75,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
     effects.push('read-files');
   }
   // The owners of the files are known after the card has listed them.
-  const waiting = state.filesRead ? ownUnsynced(state) : [];
+  const waiting = state.filesRead ? toFetch(state) : [];
   if (ready && !isFetching(state) && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
     state.brake = noteFetch(before.brake, waiting, now);
     effects.push('sync');

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { InjectedBridge } from '../shell';
 import { KestroAuth } from '../net';
 import { signIn } from '../net/user.fixture';
-import { fetchFiles, listStreamed, readFiles, readLedger } from './files';
+import { fetchFiles, readFiles, readLedger } from './files';
 import { settings } from './settings';
 import { card, changeCard, unsynced } from './state';
 
@@ -20,22 +20,6 @@ test('during a long transfer, finished files are marked as synced', async () => 
   changeCard({ syncing: true, entries: ['a', 'b'].map((name) => ({ name, size: 1, durationMs: 1, synced: false })) });
   await readLedger();
   expect(unsynced(card()).map(({ name }) => name)).toEqual(['b']);
-});
-
-test('the shell has a minute to import a stream; then its file is listed as waiting, and not before', async () => {
-  vi.useFakeTimers();
-  const idle = () => undefined;
-  const penList = () => ({ items: [{ name: 'streamed', size: 1, durationMs: 1, synced: false }] });
-  window.KestroNative = { penScan: idle, penStatus: () => ({}), penSync: idle, penStandby: idle, penList } as unknown as InjectedBridge;
-  changeCard({ state: 'ready', importing: ['streamed'], entries: [] });
-  listStreamed();
-  await vi.advanceTimersByTimeAsync(59_000);
-  // The user opens the card's page.
-  await readFiles();
-  expect(unsynced(card())).toEqual([]);
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(unsynced(card()).map(({ name }) => name)).toEqual(['streamed']);
-  vi.useRealTimers();
 });
 
 test('a transfer ends with the new list of files: until then, nothing is offered or fetched again', async () => {

@@ -27,8 +27,7 @@ export async function readFiles(): Promise<boolean> {
     if (card().manualDisconnect || (paired && !card().paired)) return false;
     const address = card().paired?.address;
     const waiting = unsynced({ entries }).map(({ name }) => name);
-    const shown = entries.filter(({ name, synced }) => synced || !card().importing.includes(name));
-    changeCard({ entries: shown, filesRead: true, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
+    changeCard({ entries, filesRead: true, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
     if (settings.belongsToOther(address) && dataOwner() && !isAtWork(card())) settings.claimCard(address, waiting);
     track('list', { total: entries.length, pending: waiting.length, skipped: card().skippedRecording });
     return true;
@@ -38,20 +37,6 @@ export async function readFiles(): Promise<boolean> {
     after(RETRY_MS, 'files', () => card().state === 'ready' && void readFiles());
     return false;
   }
-}
-
-const IMPORT_MS = 60_000;
-
-/**
- * Gives the shell time to import what the card has streamed, then lists what it couldn't import, such as on a full phone. Listed
- * earlier, these files would be fetched and so arrive twice.
- */
-export function listStreamed(): void {
-  // A shell without this operation leaves them on the card.
-  after(injected.has('penStandby') ? IMPORT_MS : 0, 'import', () => {
-    changeCard({ importing: [] });
-    if (card().state === 'ready') void readFiles();
-  });
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
@@ -157,8 +142,8 @@ export async function readLedger(): Promise<void> {
   changeCard({ notesReadAt: Date.now() });
   try {
     const ledger = await ledgerItems();
-    // The list of files is read again only after the whole transfer, which may take a night.
-    if (isFetching(card())) {
+    // The list of files is read again only after the whole transfer, which may take a night, and not after a slow import.
+    if (isFetching(card()) || card().importing.length > 0) {
       const entries = card().entries.map((entry) => ({ ...entry, synced: entry.synced || Boolean(ledger[entry.name]?.import_id) }));
       changeCard({ entries });
     }

@@ -4,12 +4,12 @@ import { isFirstUser, whenUserLeaves } from '../net';
 import { injected, type PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { askStatus, currentToken, importArguments } from './bridge';
-import { fetchFiles, listStreamed, readFiles, readLedger } from './files';
+import { fetchFiles, readFiles, readLedger } from './files';
 import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
 import { settings } from './settings';
-import { card, changeCard, isAtWork, isFetching, ownUnsynced } from './state';
+import { card, changeCard, isAtWork, isFetching, toFetch } from './state';
 import { after } from './timers';
 import { track } from './track';
 
@@ -18,6 +18,9 @@ import { track } from './track';
 const FAST_MS = 1200;
 /** For a paired card: it may start to record and stream at any time. */
 const STANDBY_MS = 6000;
+
+/** The shell imports a stream within this time, unless something is wrong. */
+const IMPORT_MS = 60_000;
 
 /** Without a paired card, the shell is asked three times after the start only: it may learn of its card late. */
 const firstPauses = [2500, 3500];
@@ -73,14 +76,20 @@ const EFFECTS: { [name in Effect]: () => void } = {
   'stop-reconnect': stopReconnect,
   'end-live'() {
     live.end();
-    listStreamed();
+    // A shell that can't import streams leaves the recording on the card.
+    if (!injected.has('penStandby')) {
+      changeCard({ importing: [] });
+      return void readFiles();
+    }
+    // A full phone does so too. Offline, the import may have to wait. The end of another recording or of a transfer reads the list.
+    after(IMPORT_MS, 'import', () => card().state === 'ready' && navigator.onLine && !isAtWork(card()) && void readFiles());
   },
   'read-ledger': () => void readLedger(),
   'read-files': () => void readFiles(),
   // Another user may have signed in since the list was read.
   sync() {
     if (settings.belongsToOther(card().paired?.address)) void readFiles();
-    else void fetchFiles(ownUnsynced(card()).map(({ name }) => name));
+    else void fetchFiles(toFetch(card()).map(({ name }) => name));
   },
   // With every status: the card may start a stream at any time, for which the shell needs a valid token.
   'hand-over': () => void currentToken().then((current) => {

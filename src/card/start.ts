@@ -3,7 +3,7 @@ import { addTaskRows } from '../library';
 import { addToMePage } from '../me';
 import { whenUserLeaves } from '../net';
 import { injected } from '../shell';
-import { listStreamed, restoreFiles, readLedger } from './files';
+import { restoreFiles, readLedger } from './files';
 import { imports } from '../imports';
 import { watchLink } from './link';
 import { cardRows } from './list-rows';
@@ -34,8 +34,6 @@ export function startCard(): void {
   });
   // The user may have freed space on a full phone: try the transfers again. The network's return is no reason for that.
   document.addEventListener('visibilitychange', () => document.hidden || (card().error && changeCard({ brake: newBrake() })));
-  // The card may have streamed while the page slept.
-  document.addEventListener('visibilitychange', () => document.hidden || listStreamed());
   // Texts such as "connected yesterday" change at midnight.
   on('new-day', () => changeCard({}));
   void restoreFiles();

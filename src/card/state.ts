@@ -74,7 +74,7 @@ export interface CardState {
 
   realtimeName: string;
   realtimeReceived: number;
-  /** The files of ended streams, which the shell may still be importing. */
+  /** The streams that have ended during this connection. The shell imports them, which may take a while. */
   importing: string[];
   interruptedName: string;
   interruptedBytes: number;
@@ -135,11 +135,14 @@ export const unsynced = ({ entries }: Pick<CardState, 'entries'>) => entries.fil
 /** Waiting files of other users: they are never fetched automatically. */
 export const othersFiles = (card: Pick<CardState, 'entries' | 'paired'>) =>
   settings.filesOfOthers(card.paired?.address, unsynced(card).map(({ name }) => name));
-/** The files to fetch automatically. */
+/** The waiting files of the present user. */
 export function ownUnsynced(card: Pick<CardState, 'entries' | 'paired'>): PenEntry[] {
   const others = othersFiles(card);
   return unsynced(card).filter(({ name }) => !others.includes(name));
 }
+/** The files to fetch automatically: none that the shell is importing, or it would arrive twice. */
+export const toFetch = (card: Pick<CardState, 'entries' | 'paired' | 'importing'>) =>
+  ownUnsynced(card).filter(({ name }) => !card.importing.includes(name));
 /** True for a transfer of this page, or of an earlier one, which the shell continues. */
 export const isFetching = ({ syncing, syncingName }: Pick<CardState, 'syncing' | 'syncingName'>) => syncing || syncingName !== '';
 /** The progress of the file that is being fetched. */
