@@ -84,11 +84,13 @@ export const recordings = {
     const open = App.activeRecord;
     for (const item of items) {
       const known = held.get(item.id);
-      if (!known || !newsSince(item.id, asked).length) hold(withListItem(known, item));
+      if (known && newsSince(item.id, asked).length > 0) continue;
+      // Another device has made the minutes anew. Lists lack some of them: a full read replaces all at once.
+      const isAnew = known === open && open?.summary && item.summary !== undefined && item.summary !== open.summary;
+      if (isAnew) void recordings.refresh(item.id);
+      else hold(withListItem(known, item));
     }
     if (App.activeRecord !== open) emit('record-changed', App.activeRecord);
-    // Another device has made the minutes anew. Where they have no decisions or todos now, only a full read tells.
-    if (open && App.activeRecord?.summary !== open.summary) void recordings.refresh(open.id);
     return known(items.map(({ id }) => id));
   },
 
