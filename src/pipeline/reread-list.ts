@@ -15,9 +15,14 @@ export function rereadList(): void {
   // The planned read begins after this change too.
   if (isPlanned) return;
   isPlanned = true;
-  last = last.then(() => {
+  last = last.then(async () => {
     isPlanned = false;
     const pause = new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-    return Promise.all([pause, App.loadList({ silent: true }).catch(() => undefined)]);
+    try {
+      await App.loadList({ silent: true });
+    } catch {
+      // The next change reads it again.
+    }
+    await pause;
   });
 }
