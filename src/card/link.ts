@@ -19,7 +19,7 @@ const FAST_MS = 1200;
 /** For a paired card: it may start to record and stream at any time. */
 const STANDBY_MS = 6000;
 
-/** The shell imports a stream within this time, unless something is wrong. */
+/** Most imports of a stream take less. */
 const IMPORT_MS = 60_000;
 
 /** Without a paired card, the shell is asked three times after the start only: it may learn of its card late. */
@@ -81,7 +81,7 @@ const EFFECTS: { [name in Effect]: () => void } = {
       changeCard({ importing: [] });
       return void readFiles();
     }
-    // A full phone does so too. Offline, the import may have to wait. The end of another recording or of a transfer reads the list.
+    // So does a full phone. Offline, the import may still come. A recording or a transfer under way reads the list at its end.
     after(IMPORT_MS, 'import', () => card().state === 'ready' && navigator.onLine && !isAtWork(card()) && void readFiles());
   },
   'read-ledger': () => void readLedger(),
