@@ -5,7 +5,7 @@ import { copyText } from '../../core/device/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/moments/on-return';
 import { screenHead } from '../../core/ui/screen-head';
-import { steadyTaps } from '../../core/ui/steady-taps';
+import { ignoreTaps } from '../../core/ui/steady-taps';
 import { unlockSound } from '../aloud/playback';
 import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
@@ -48,6 +48,8 @@ export function enter({ view, signal, returning }: Visit): void {
     readAloud(text, { ...options, language: textPair.tl, ...(textPair.tl === 'zh' && { voice: 'longxiaochun' }) });
 
   const translation = new Translation(paint, (text) => {
+    // It was added at the top of the earlier texts.
+    ignoreTaps(view.querySelector('#od-tt-hist')!);
     // An open microphone or a running recording would hear the voice. The user can still start it.
     if (!talkConfig.subOnly && !voice.isHeld && !currentRecording()) void read(text, { queue: true });
     else announce(text, textPair.tl);
@@ -162,8 +164,6 @@ export function enter({ view, signal, returning }: Visit): void {
     )}</ul>`;
   };
 
-  const keepSteady = steadyTaps();
-
   function paint(): void {
     if (signal.aborted) return;
     const wasVisible = isAnswerVisible();
@@ -194,8 +194,6 @@ export function enter({ view, signal, returning }: Visit): void {
     );
     // A failure or a translation may be much shorter than the last translation.
     if (wasVisible) showAnswer();
-    // New translations are added at the top.
-    keepSteady(view.querySelector('#od-tt-hist')!, textHistory().map(({ src }) => src).join('\n'));
   }
 
   publish({
