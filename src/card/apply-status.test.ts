@@ -53,13 +53,10 @@ test('the live text of a card’s recording stays until the next recording begin
   expect([namesOf(next.effects), next.state.liveFinal, next.state.liveSuppressed]).toEqual(['end-live read-ledger', '', false]);
 });
 
-test('a stream that the shell is importing isn’t fetched during this connection, an interrupted one is', () => {
+test('a stream that the shell is importing isn’t fetched, an interrupted one is', () => {
   const streaming: Partial<CardState> = { paired, state: 'ready', realtimeName: 'a', filesRead: true, entries: [file('a')] };
-  const ended = apply(streaming, { state: 'ready' });
-  expect(namesOf(ended.effects)).toBe('end-live read-ledger');
+  expect(namesOf(apply(streaming, { state: 'ready' }).effects)).toBe('end-live read-ledger');
   expect(namesOf(apply(streaming, { state: 'ready', interruptedName: 'a' }).effects)).toBe('end-live read-ledger sync');
-  const lost = apply(ended.state, { state: 'disconnected' });
-  expect(apply(lost.state, { state: 'ready' }).state.importing).toEqual([]);
 });
 
 test('the end of a recording without a stream updates the list of files', () => {

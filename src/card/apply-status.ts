@@ -31,7 +31,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   const down = !ready && state.state !== 'connecting';
 
   if (ready && before.state !== 'ready') {
-    Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', filesRead: false, importing: [], justConnected: true });
+    Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', filesRead: false, justConnected: true });
     effects.push('connected');
   }
   if (before.reconnecting && (ready || !before.paired)) effects.push('stop-reconnect');
@@ -65,7 +65,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   if (before.realtimeName && otherStream) {
     effects.push('end-live', 'read-ledger');
     // An interrupted one stays on the card until it is fetched.
-    if (reply.interruptedName !== before.realtimeName) state.importing = [...state.importing, before.realtimeName];
+    if (reply.interruptedName !== before.realtimeName) state.importing = [...before.importing, before.realtimeName];
   }
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
 

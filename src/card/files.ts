@@ -142,8 +142,8 @@ export async function readLedger(): Promise<void> {
   changeCard({ notesReadAt: Date.now() });
   try {
     const ledger = await ledgerItems();
-    // The list of files is read again only after the whole transfer, which may take a night, and not after a slow import.
-    if (isFetching(card()) || card().importing.length > 0) {
+    // The list of files is read again only after the whole transfer, which may take a night.
+    if (isFetching(card())) {
       const entries = card().entries.map((entry) => ({ ...entry, synced: entry.synced || Boolean(ledger[entry.name]?.import_id) }));
       changeCard({ entries });
     }

@@ -19,7 +19,7 @@ const FAST_MS = 1200;
 /** For a paired card: it may start to record and stream at any time. */
 const STANDBY_MS = 6000;
 
-/** Most imports of a stream take less. */
+/** The shell imports a stream within seconds. */
 const IMPORT_MS = 60_000;
 
 /** Without a paired card, the shell is asked three times after the start only: it may learn of its card late. */
@@ -81,8 +81,11 @@ const EFFECTS: { [name in Effect]: () => void } = {
       changeCard({ importing: [] });
       return void readFiles();
     }
-    // So does a full phone. Offline, the import may still come. A recording or a transfer under way reads the list at its end.
-    after(IMPORT_MS, 'import', () => card().state === 'ready' && navigator.onLine && !isAtWork(card()) && void readFiles());
+    after(IMPORT_MS, 'import', () => {
+      changeCard({ importing: [] });
+      // A full phone leaves it there too. Offline, the import may still come. What is under way reads the list at its end.
+      if (card().state === 'ready' && navigator.onLine && !isAtWork(card())) void readFiles();
+    });
   },
   'read-ledger': () => void readLedger(),
   'read-files': () => void readFiles(),

@@ -74,7 +74,7 @@ export interface CardState {
 
   realtimeName: string;
   realtimeReceived: number;
-  /** The streams that have ended during this connection. The shell imports them, which may take a while. */
+  /** The streams that have just ended. The shell has a minute to import them. */
   importing: string[];
   interruptedName: string;
   interruptedBytes: number;
@@ -140,7 +140,7 @@ export function ownUnsynced(card: Pick<CardState, 'entries' | 'paired'>): PenEnt
   const others = othersFiles(card);
   return unsynced(card).filter(({ name }) => !others.includes(name));
 }
-/** The files to fetch automatically: none that the shell is importing, or it would arrive twice. */
+/** The files to fetch automatically: none that the shell may be importing, or it would arrive twice. */
 export const toFetch = (card: Pick<CardState, 'entries' | 'paired' | 'importing'>) =>
   ownUnsynced(card).filter(({ name }) => !card.importing.includes(name));
 /** True for a transfer of this page, or of an earlier one, which the shell continues. */
