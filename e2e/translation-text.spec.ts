@@ -124,14 +124,18 @@ test('a new translation is visible, however far the earlier texts were scrolled'
 
 test('whoever types on below a long translation stays there, and the earlier texts keep their place', async ({ page, person, site }) => {
   const long = 'Good morning. '.repeat(60).trim();
-  site.service.faults.add({ path: 'translate/text', status: 200, body: JSON.stringify({ translated: long }), times: 1 });
+  site.service.faults.add({ path: 'translate/text', status: 200, body: JSON.stringify({ translated: long }), times: 2 });
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
   const field = page.locator('#od-tt-in');
-  await field.fill('大家早上好，今天我们先看一下新版本的进度。');
-  await expect(page.locator('#od-tt-dst')).toHaveText(long);
   const list = page.locator('#od-tt-hist');
-  await list.evaluate((list) => list.scrollIntoView({ block: 'end' }));
+  for (const text of ['昨天的会议记录。', '大家早上好，今天我们先看一下新版本的进度。']) {
+    await field.fill(text);
+    await expect(list).toContainText(text);
+    // Another text is read from its beginning.
+    await expect(page.locator('.od-txr small')).toBeInViewport();
+    await list.evaluate((list) => list.scrollIntoView({ block: 'end' }));
+  }
   const place = await list.boundingBox();
   const line = gate();
   site.service.faults.add({ path: 'translate/text', until: line.opened });

@@ -11,7 +11,7 @@ import { WordCard } from './word-card';
 
 interface Result {
   state: 'none' | 'pending' | 'failed' | 'done';
-  /** The translation. While the next one is pending, the last one. */
+  /** The translation. While a longer or shorter text is being translated, the last one. */
   text?: string;
 }
 
@@ -97,9 +97,11 @@ export class Translation {
     const text = cleanTextInput(textScreen.text);
     this.error = text ? '' : NOTHING;
     if (!text || text === this.asked) return this.changed();
+    // Whoever types on stays at the end of a long translation. That of another text is shown from its beginning.
+    const goesOn = text.startsWith(this.asked.slice(0, 10));
     textScreen.untranslated = this.asked = text;
     const isNewest = requests.begin();
-    this.show({ state: 'pending', text: this.result.text });
+    this.show({ state: 'pending', text: goesOn ? this.result.text : '' });
     const { sl, tl } = textPair;
     try {
       const translation = await translateText(text, sl, tl);
