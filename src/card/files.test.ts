@@ -15,9 +15,9 @@ test('a file that the card lists twice is shown once', async () => {
   expect(card().entries.map(({ name }) => name)).toEqual(['a', 'b']);
 });
 
-test('during a long transfer, finished files are marked as synced', async () => {
+test('files that the shell has imported are marked as synced before the card lists them again', async () => {
   window.KestroNative = { penLedger: () => ({ items: { a: { import_id: '1' }, b: {} } }) } as unknown as InjectedBridge;
-  changeCard({ syncing: true, entries: ['a', 'b'].map((name) => ({ name, size: 1, durationMs: 1, synced: false })) });
+  changeCard({ entries: ['a', 'b'].map((name) => ({ name, size: 1, durationMs: 1, synced: false })) });
   await readLedger();
   expect(unsynced(card()).map(({ name }) => name)).toEqual(['b']);
 });

@@ -137,13 +137,13 @@ export async function restoreFiles(): Promise<void> {
   if (card().entries.length === 0) changeCard({ entries });
 }
 
-/** Reads which imports are voice notes, and which files a running transfer has finished. */
+/** Reads which imports are voice notes, and which files the shell has imported. */
 export async function readLedger(): Promise<void> {
   changeCard({ notesReadAt: Date.now() });
   try {
     const ledger = await ledgerItems();
     // The list of files is read again only after the whole transfer, which may take a night.
-    if (isFetching(card())) {
+    if (unsynced(card()).some(({ name }) => ledger[name]?.import_id)) {
       const entries = card().entries.map((entry) => ({ ...entry, synced: entry.synced || Boolean(ledger[entry.name]?.import_id) }));
       changeCard({ entries });
     }

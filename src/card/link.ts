@@ -1,5 +1,5 @@
 import { activeView, on } from '../core';
-import { noteOrder } from '../imports';
+import { imports, noteOrder } from '../imports';
 import { isFirstUser, whenUserLeaves } from '../net';
 import { injected, type PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
@@ -69,6 +69,20 @@ function apply(reply: PenStatus): void {
   for (const effect of effects) EFFECTS[effect]();
 }
 
+/** A minute after a stream, reads whether the shell has left it on the card, for example because the phone is full. */
+function readLeft(): void {
+  after(IMPORT_MS, 'import', async () => {
+    // On a slow line, or while the service is down, an import takes longer.
+    const isImporting = imports.tasks().some(({ sourceKind, recId, userState, isPlanned }) =>
+      sourceKind === 'pen' && !recId && (userState !== 'failed' || isPlanned));
+    if (isImporting || !navigator.onLine) return readLeft();
+    // What is under way reads the list at its end.
+    if (card().state === 'ready' && !isAtWork(card())) await readFiles();
+    // After the list: by the old one, an imported stream would be fetched.
+    changeCard({ importing: [] });
+  });
+}
+
 const EFFECTS: { [name in Effect]: () => void } = {
   connected: showConnected,
   disconnected: () => track('disconnected', { manual: card().manualDisconnect }),
@@ -81,11 +95,7 @@ const EFFECTS: { [name in Effect]: () => void } = {
       changeCard({ importing: [] });
       return void readFiles();
     }
-    after(IMPORT_MS, 'import', () => {
-      changeCard({ importing: [] });
-      // A full phone leaves it there too. Offline, the import may still come. What is under way reads the list at its end.
-      if (card().state === 'ready' && navigator.onLine && !isAtWork(card())) void readFiles();
-    });
+    readLeft();
   },
   'read-ledger': () => void readLedger(),
   'read-files': () => void readFiles(),

@@ -74,7 +74,7 @@ export interface CardState {
 
   realtimeName: string;
   realtimeReceived: number;
-  /** The streams that have just ended. The shell has a minute to import them. */
+  /** The streams that have ended, and that the shell may still be importing. */
   importing: string[];
   interruptedName: string;
   interruptedBytes: number;
