@@ -268,7 +268,7 @@ test('chosen recordings are exported as JSON with their transcripts', async ({ p
   await page.getByRole('radio', { name: '近 7 天' }).tap();
   site.service.faults.add({ path: 'records/r2', status: 500 });
   const { records } = JSON.parse(await exportedText(page)) as { records: Recording[] };
-  expect(records.map((record) => [record.title, record.transcript])).toEqual([['周会', transcript], ['例会', undefined]]);
+  expect(records.map((record) => [record.title, record.duration_sec, record.transcript])).toEqual([['周会', 60, transcript], ['例会', 60, undefined]]);
   await expect(page.locator('.export-status')).toHaveText('已导出，另有 1 条录音全文暂时无法读取。');
 });
 

@@ -1,5 +1,6 @@
 import type { Recording } from '../../core';
 import { saveFile } from '../../core/device/save-file';
+import { wellFormed } from '../../core/records/well-formed';
 import { API, dataOf, dataOwner, holdReload, loadTokens, userSignal } from '../../net';
 import { allRecordings, readEach, readPatiently } from './read-all';
 
@@ -70,7 +71,7 @@ async function wholeRecordings(listed: Recording[], progress: Progress): Promise
   let unread = 0;
   const records = listed.map((item, index) => {
     try {
-      return { ...item, ...dataOf<Recording>(200, texts[index] ?? '') };
+      return { ...item, ...wellFormed(dataOf<Recording>(200, texts[index] ?? '')) };
     } catch {
       unread++;
       return item;
