@@ -1,6 +1,6 @@
 import { toast } from '../core';
 import { dataOwner, listOf, loadTokens } from '../net';
-import { injected } from '../shell';
+import { injected, type PenEntry } from '../shell';
 import { ask, currentToken, importArguments, knowsCards } from './bridge';
 import { eachOnce } from '../core/lists/each-once';
 import { noteOrder } from '../imports';
@@ -142,10 +142,10 @@ export async function readLedger(): Promise<void> {
   changeCard({ notesReadAt: Date.now() });
   try {
     const ledger = await ledgerItems();
+    const isImported = ({ name }: PenEntry) => Boolean(ledger[name]?.import_id);
     // The list of files is read again only after the whole transfer, which may take a night.
-    if (unsynced(card()).some(({ name }) => ledger[name]?.import_id)) {
-      const entries = card().entries.map((entry) => ({ ...entry, synced: entry.synced || Boolean(ledger[entry.name]?.import_id) }));
-      changeCard({ entries });
+    if (unsynced(card()).some(isImported)) {
+      changeCard({ entries: card().entries.map((entry) => ({ ...entry, synced: entry.synced || isImported(entry) })) });
     }
     const notes = Object.values(ledger).filter(({ pen_kind, import_id }) => pen_kind === 'note' && import_id);
     const noteImports = Object.fromEntries(notes.map(({ import_id }) => [import_id!, true as const]));
