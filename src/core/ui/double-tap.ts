@@ -2,6 +2,8 @@
 // the screen, and those of a finger that goes on tapping a slow button when the reply has closed its overlay.
 
 const DOUBLE_TAP_MS = 300;
+/** Longest time until people see what has opened under their finger. */
+const UNSEEN_MS = 600;
 /** Longer than the pauses of a finger that goes on tapping. */
 const PAUSE_MS = 1200;
 const NEAR_PX = 24;
@@ -14,10 +16,18 @@ let isRepeated = false;
 let uncovered: Element | null = null;
 /** When it has closed, if it did so by itself. */
 let surprisedAt = -Infinity;
+/** When something has opened since the last tap. */
+let openedAt = -Infinity;
 
 /** Call it when the screen has changed, so that another control may be under the finger. */
 export function noteChange(): void {
   hasChanged = true;
+}
+
+/** Call it when something new covers the screen. */
+export function noteOpening(): void {
+  noteChange();
+  openedAt = performance.now();
 }
 
 /** Call it when an overlay has closed. */
@@ -27,6 +37,13 @@ export function noteUncovered(beneath: Element | null): void {
   surprisedAt = window.event ? -Infinity : performance.now();
 }
 
+/** The next tap is meant for what is there now. */
+function forgetChanges(): void {
+  hasChanged = false;
+  uncovered = null;
+  openedAt = -Infinity;
+}
+
 /** True for a tap at the place of the last one, less than `ms` later. */
 function follows({ clientX, clientY, timeStamp }: MouseEvent, ms: number): boolean {
   return timeStamp - last.at < ms && Math.hypot(clientX - last.x, clientY - last.y) < NEAR_PX;
@@ -34,6 +51,7 @@ function follows({ clientX, clientY, timeStamp }: MouseEvent, ms: number): boole
 
 /** True for a tap that was meant for what was there before the change. */
 function isLate(event: MouseEvent): boolean {
+  if (event.timeStamp - openedAt < UNSEEN_MS && follows(event, PAUSE_MS)) return true;
   // After a single tap, the next one is meant for what is there now, such as a key that is held to talk or the next entry of a
   // list, unless the user can't have seen it yet.
   const isBlind = isRepeated || event.timeStamp - surprisedAt < DOUBLE_TAP_MS;
@@ -43,30 +61,29 @@ function isLate(event: MouseEvent): boolean {
 
 export function installDoubleTap(): void {
   let isIgnored = false;
+  const note = (event: MouseEvent) => {
+    // The second tap of a double tap is no sign of impatience, nor is a key that was held to talk: its click comes late.
+    isRepeated = follows(event, PAUSE_MS) && (isIgnored ? isRepeated || !follows(event, DOUBLE_TAP_MS) : !hasChanged);
+    last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
+    if (isIgnored) hasChanged = true;
+    else forgetChanges();
+  };
   // Some controls act on `pointerdown`.
   addEventListener('pointerdown', (event) => {
     isIgnored = isLate(event);
     if (isIgnored) event.stopPropagation();
   }, { capture: true });
+  // Disabled buttons get no click.
+  addEventListener('pointerup', (event) => (event.target as Element).closest(':disabled') && note(event), { capture: true });
   addEventListener('click', (event) => {
     // `detail` is 0 for clicks by keyboard, screen reader or script.
     if (event.detail === 0) return;
     isIgnored ||= isLate(event);
-    // The second tap of a double tap is no sign of impatience, nor is a key that was held to talk: its click comes late.
-    isRepeated = follows(event, PAUSE_MS) && (isIgnored ? isRepeated || !follows(event, DOUBLE_TAP_MS) : !hasChanged);
-    last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
-    hasChanged = isIgnored;
-    if (!isIgnored) {
-      uncovered = null;
-      return;
-    }
+    note(event);
+    if (!isIgnored) return;
     isIgnored = false;
     event.preventDefault();
     event.stopPropagation();
   }, { capture: true });
-  // After typing, the next tap is meant.
-  addEventListener('input', () => {
-    hasChanged = false;
-    uncovered = null;
-  }, { capture: true });
+  addEventListener('input', forgetChanges, { capture: true });
 }

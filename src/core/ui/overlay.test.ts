@@ -41,7 +41,9 @@ const focused = () => document.activeElement?.textContent;
 /** A tap at this time, so that a slow machine doesn't make a double tap of two separate ones, or the other way round. */
 function tapAt(timeStamp: number, target: HTMLElement, clientX = 50): void {
   const place = { bubbles: true, detail: 1, clientX, clientY: 50 };
-  for (const event of [new PointerEvent('pointerdown', place), new MouseEvent('click', place)])
+  const touch = [new PointerEvent('pointerdown', place), new PointerEvent('pointerup', place)];
+  // Browsers send no clicks to disabled buttons.
+  for (const event of target.matches(':disabled') ? touch : [...touch, new MouseEvent('click', place)])
     target.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
 }
 
@@ -138,7 +140,7 @@ test('a dialog opened from a sheet outlives it and gives the focus back to the p
   expect(document.activeElement).toBe(opener());
 });
 
-test('a dialog opened by the first tap of a double tap ignores the second one', () => {
+test('a dialog ignores a slow second tap of the finger that has opened it, but not for long', () => {
   const now = performance.now();
   const answers: string[] = [];
   const other = document.body.appendChild(document.createElement('button'));
@@ -148,9 +150,9 @@ test('a dialog opened by the first tap of a double tap ignores the second one', 
   const ok = () => $('[data-kx-overlay="confirm"] .kx-cfm-ok')!;
   tapAt(now, opener());
   ok().addEventListener('pointerdown', () => answers.push('pressed'));
-  tapAt(now + 250, ok());
+  for (const ms of [250, 550]) tapAt(now + ms, ok());
   expect(answers).toEqual([]);
-  tapAt(now + 600, ok());
+  tapAt(performance.now() + 900, ok());
   expect(answers).toEqual(['pressed', 'ok']);
 });
 
@@ -166,8 +168,10 @@ test('a finger that goes on tapping after an overlay has closed hits new message
   const tap = (ms: number, target: HTMLElement) => tapAt(now + ms, target, 150);
 
   const slow = openWithButtons(LAYER.page, 'send');
-  tap(-400, $('button', slow.element)!);
-  tap(0, $('button', slow.element)!);
+  const send = $<HTMLButtonElement>('button', slow.element)!;
+  tap(-400, send);
+  send.disabled = true;
+  tap(0, send);
   slow.close();
   tap(500, beneath);
   tap(1000, beneath);
@@ -212,6 +216,15 @@ test('a tap right after an overlay has opened by itself doesn’t close it', () 
   expect(signal.aborted).toBe(false);
   tapAt(performance.now() + 350, element, 300);
   expect(signal.aborted).toBe(true);
+});
+
+test('a tap beside the content closes a sheet, but no full-screen page, whose fields may contain text', () => {
+  const layers = [LAYER.sheet, LAYER.page, LAYER.account] as const;
+  expect(layers.map((layer, place) => {
+    const { element, signal } = openWithButtons(layer, 'save');
+    tapAt(performance.now() + 700, element, 400 + place * 100);
+    return signal.aborted;
+  })).toEqual([true, false, false]);
 });
 
 test('sheets and dialogs close when another screen is shown; messages of the app stay', () => {

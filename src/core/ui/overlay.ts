@@ -5,7 +5,7 @@ import { catchBack } from '../places/back-stack';
 import { $, $$ } from '../dom';
 import { on } from '../events';
 import { here, recordingHere } from '../places/place';
-import { noteChange, noteUncovered } from './double-tap';
+import { noteChange, noteOpening, noteUncovered } from './double-tap';
 import { focusHeading, isVisible } from './focus';
 import { isForInputMethod } from './input-method';
 
@@ -145,7 +145,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
 
   document.body.append(element);
   stack = [...stack, own].sort((one, other) => one.layer - other.layer);
-  noteChange();
+  noteOpening();
   element.focus({ preventScroll: true });
   uncoverTop();
   return { element, close, signal };

@@ -4,6 +4,7 @@ import { copyText } from '../../core/device/copy-text';
 import { base64Of, saveFile } from '../../core/device/save-file';
 import { grow } from '../../core/ui/growing-field';
 import { screenHead } from '../../core/ui/screen-head';
+import { noteOpening } from '../../core/ui/double-tap';
 import { keepingFocus } from '../../core/ui/keeping-focus';
 import { featureEnabled } from '../../net/features';
 import { injected, plugin } from '../../shell';
@@ -33,6 +34,7 @@ export function openPhoto(saved: () => void, onClose: () => void): void {
 
   const show = (next: Step) => {
     step = next;
+    noteOpening();
     if (next.name !== 'camera') camera.abort();
     keepingFocus(element, paint);
   };
