@@ -27,6 +27,9 @@ export const LAYER = {
   confirm: 100_060,
 } as const;
 
+/** Overlays that cover the whole screen: beside their content is only an empty margin. */
+const FULL_SCREEN: number[] = [LAYER.page, LAYER.reader, LAYER.account, LAYER.readerOverGate];
+
 export interface OverlayOptions {
   /** Value of `data-kx-overlay`, and a class for styles. */
   name: string;
@@ -96,9 +99,10 @@ const FADE_MS = 180;
 /** Taps beside an overlay are ignored until the user can have seen it: it may have opened under a moving finger. */
 const SEEN_MS = 300;
 
-/** Opens an empty overlay; render into its element. A tap on the element itself counts as beside the content and closes it. */
+/** Opens an empty overlay; render into its element. A tap on the element itself, beside the content, closes sheets and dialogs. */
 export function openOverlay({ name, layer, label, onClose, dismissible = true }: OverlayOptions): Overlay {
   const isNews = layer === LAYER.notice;
+  const isFullScreen = FULL_SCREEN.includes(layer);
   const opener = stack.find(({ element }) => element.contains(document.activeElement));
   layer = Math.max(layer, opener?.layer ?? 0);
   const scope = new AbortController();
@@ -128,7 +132,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
     let pressed: EventTarget | null = null;
     const openedAt = performance.now();
     element.addEventListener('pointerdown', ({ target, timeStamp }) => (pressed = timeStamp - openedAt > SEEN_MS ? target : null));
-    element.addEventListener('click', ({ target, detail }) => target === element && (detail === 0 || pressed === element) && close());
+    if (!isFullScreen) element.addEventListener('click', ({ target, detail }) => target === element && (detail === 0 || pressed === element) && close());
   }
   document.addEventListener('focusin', ({ target, relatedTarget: previous }) => {
     if (stack.at(-1) !== own || !$('main')?.contains(target as Node)) return;
