@@ -451,6 +451,8 @@ test('an app update is offered on the list of recordings and installed; a failed
   await page.evaluate(() => window.__kxOtaRunCheck());
   await offer.getByRole('button', { name: '立即更新' }).tap();
   await expect(offer).toContainText('下载中');
+  // A tap beside the dialog doesn't cancel the download.
+  await page.touchscreen.tap(195, 20);
   await offer.getByRole('button', { name: '关闭' }).tap();
   await expect(toast(page)).toHaveText('已取消下载');
 });

@@ -46,7 +46,8 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
     dialog.close();
   };
   if (mandatory) keepOpen(dialog.signal);
-  else dialog.element.addEventListener('click', ({ target }) => target === dialog.element && dismiss(), { signal: dialog.signal });
+  // The download says that it continues: a tap beside the dialog must not cancel it.
+  else dialog.element.addEventListener('click', ({ target }) => !step && target === dialog.element && dismiss(), { signal: dialog.signal });
 
   const start = () => {
     if (!plugin('KestroNative').has('triggerSelfUpdate')) return toast('原生更新不可用');
