@@ -1004,9 +1004,13 @@ test('a todo can be assigned, dated and completed; a change that the service ref
   person.has({ id: 'a', title: '会', todos: [{ title: '写周报' }] });
   await person.open();
   await open(page, '会');
+  const place = async () => (await page.getByRole('button', { name: '今天' }).boundingBox())!.x;
+  const before = await place();
   await page.getByRole('button', { name: '指给我' }).press('Enter');
   // The focused button has disappeared: the focus moves to its todo.
   await expect(page.getByRole('listitem').filter({ hasText: '写周报' })).toBeFocused();
+  // A second tap there sets no date.
+  expect(await place()).toBeCloseTo(before, 0);
   await page.getByRole('button', { name: '明天' }).tap();
   await expect(page.locator('[data-zdt-todos]')).toContainText(/我\s*明天/);
   const line = gate();
