@@ -54,6 +54,13 @@ test('chosen files are checked, shown and become recordings', async ({ page, per
   expect(records.map(({ title, duration_sec }) => [title, duration_sec])).toEqual([['产品周会.wav', 3], ['访谈.wav', 65]]);
 });
 
+test('a double tap removes only one of the chosen files', async ({ page, person }) => {
+  await person.open();
+  await choose(page, ['一.wav', '二.wav', '三.wav'].map((name) => file(name)));
+  await sheet(page).getByRole('button', { name: '移除此文件' }).first().dblclick();
+  await expect(sheet(page)).toContainText('2 个文件 · 确认后导入');
+});
+
 for (const [moment, drop] of [
   ['before the upload arrives', 'request'],
   ['before its reply', 'reply'],

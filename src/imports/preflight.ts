@@ -1,4 +1,4 @@
-import { App, emit, toast } from '../core';
+import { App, emit, noteChange, toast } from '../core';
 import { track } from '../core/telemetry/track';
 import { whenUserLeaves } from '../net';
 import type { StagedFile } from '../shell';
@@ -133,6 +133,8 @@ export async function pickInShell(): Promise<void> {
 function remove(file: ChosenFile): void {
   preflight.files = preflight.files.filter((one) => one !== file);
   discard([file.source]);
+  // The next file's button moves under the finger.
+  noteChange();
   if (preflight.files.length || preflight.refused.length) draw();
   else closePreflightSheet();
 }
