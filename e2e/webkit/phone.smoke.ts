@@ -112,13 +112,9 @@ test('on the engine of iPhones, a user can sign in, record, return to a row of a
   await play('r2', { segments: [{ text: '开始。', start_sec: 0, end_sec: 2 }, { text: '后来。', start_sec: 120, end_sec: 170 }] });
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^02:0[1-9] /);
 
-  // Translations are spoken seconds after the touch that has unlocked sound.
+  // Translations are spoken seconds after the last touch, also where none has unlocked an audio context.
   service.faults.add({ path: 'translate/tts', delayMs: 6000 });
-  await phone.tap('.kx-zdt-dh .bk');
-  await phone.tap('.phone-bottombar [data-proto-go=talk]');
-  await phone.tap('.od-modes button');
-  await shown('[data-proto-state=talk-live].active').toContain('按住说话');
-  const outcome = await phone.run(() => new Promise<string>((resolve) => {
+  const speak = () => phone.run(() => new Promise<string>((resolve) => {
     const { play } = HTMLMediaElement.prototype;
     HTMLMediaElement.prototype.play = function () {
       const playing = play.call(this);
@@ -127,5 +123,10 @@ test('on the engine of iPhones, a user can sign in, record, return to a row of a
     };
     window.__odTts('こんにちは', undefined, undefined, 'ja');
   }));
-  expect(outcome).toBe('played');
+  expect(await speak()).toBe('played');
+  await phone.tap('.kx-zdt-dh .bk');
+  await phone.tap('.phone-bottombar [data-proto-go=talk]');
+  await phone.tap('.od-modes button');
+  await shown('[data-proto-state=talk-live].active').toContain('按住说话');
+  expect(await speak()).toBe('played');
 });

@@ -16,6 +16,10 @@ const LATE_END_MS = 1500;
 /** The media element for speech. On iPhones, one that has been loaded during a touch may start later, too. */
 let speaker: HTMLAudioElement | undefined;
 
+/** Plays where no audio context is running. Loaded by the first click, because speech may come long after the last one. */
+const plainSpeaker = new Audio();
+addEventListener('click', () => plainSpeaker.paused && plainSpeaker.load(), { capture: true, once: true });
+
 /** To be called during a touch: from then on, sound may play at any time. */
 export function unlockSound(): AudioContext | undefined {
   try {
@@ -61,7 +65,7 @@ export async function playSound(encoded: ArrayBuffer, signal: AbortSignal): Prom
 export async function playElement(content: Blob, signal: AbortSignal): Promise<void> {
   const address = URL.createObjectURL(content);
   // While its context is suspended, the speaker is silent.
-  const element = (soundMayPlay() && speaker) || new Audio();
+  const element = (soundMayPlay() && speaker) || plainSpeaker;
   element.src = address;
   await new Promise<void>((resolve) => {
     // The system may pause it for a phone call or a lost headset, and never resume.
