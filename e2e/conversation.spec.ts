@@ -217,19 +217,22 @@ test('a keyboard holds the conversation keys; a screen reader taps them to begin
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三', 'four five six', '七八九']);
 });
 
-test('a correction whose translation failed can be tried again, and is saved with the conversation', async ({ page, person, site }) => {
+test('a correction whose translation failed can be tried again, even in a new sheet, and is saved with the conversation', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true });
   await giveVoice(page);
   await person.open();
   const { begin, release } = await openConversation(page);
   await begin();
   await release();
-  await page.getByRole('button', { name: '编辑重译' }).tap();
+  const edit = page.getByRole('button', { name: '编辑重译' });
+  await edit.tap();
   await page.getByRole('textbox', { name: '原文' }).fill('一二四');
   site.service.faults.add({ path: 'translate/text', status: 502, times: 1 });
   const again = page.getByRole('button', { name: '重新翻译' });
   await again.tap();
   await expect(page.getByText('重译失败，请重试')).toBeVisible();
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await edit.tap();
   await again.tap();
   await expect(page.locator('.od-bub .src')).toHaveText('一二四');
   await page.goBack();

@@ -9,7 +9,8 @@ export function correctTurn(turn: Turn, changed: () => void): void {
   const sheet = openSheet({ title: '编辑原文重译', sub: '识别不准可改字 · 仅最新一条' }, nothing);
   const paint = (busy = false) =>
     sheet.update(html`<div class="od-acts">
-      <textarea id="od-edit-src" class="field" rows="4" aria-label="原文" ?readonly=${busy} .value=${turn.text.src}></textarea>
+      <textarea id="od-edit-src" class="field" rows="4" aria-label="原文" ?readonly=${busy}
+        .value=${turn.correction || turn.text.src} @input=${({ target }: InputEvent) => (turn.correction = (target as HTMLTextAreaElement).value)}></textarea>
       <button type="button" class="button primary wide" ?disabled=${busy} @click=${retranslate}>${busy ? '重译中…' : '重新翻译'}</button>
     </div>`);
 

@@ -27,6 +27,8 @@ export class Turn {
   hasSound = false;
   /** The translation that hasn't been spoken yet. */
   unspoken = '';
+  /** The source text as the user has corrected it, until that is translated. */
+  correction = '';
   /** The complete text. The user may correct it. */
   private whole: Pair | undefined;
   private ending: Promise<void> | undefined;
@@ -75,6 +77,7 @@ export class Turn {
 
   correct(src: string, dst: string): void {
     this.whole = { src, dst };
+    this.correction = '';
   }
 }
 
