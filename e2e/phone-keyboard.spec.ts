@@ -36,3 +36,15 @@ test('on a phone held sideways, the buttons of a sheet leave its field visible',
   expect(y).toBeGreaterThan(0);
   expect(y + height).toBeLessThanOrEqual(buttons.y);
 });
+
+test('on a small phone, a text that is being typed leaves room for the first lines of its translation', async ({ page, person }) => {
+  await page.setViewportSize({ width: 320, height: 568 });
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByLabel('要翻译的文字').fill('明天下午三点在老地方见面。');
+  await page.getByRole('button', { name: '翻译输入文字' }).tap();
+  await page.getByLabel('原文').tap();
+  await openKeyboard(page, 260);
+  const { y } = (await page.locator('#od-tt-dst').boundingBox())!;
+  expect(y + 2 * 29, 'end of the second line').toBeLessThanOrEqual(568 - 260);
+});
