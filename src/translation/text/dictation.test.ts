@@ -53,6 +53,7 @@ test('dictated words are translated once: when the end of the sentence has come,
   voice.hold();
   await wait(4000);
   hear('下午', false);
+  expect(voice.state()).toEqual({ holding: true, base: '明天见面吗？', partial: '下午' });
   // The system takes the touch.
   voice.release(false);
   await wait(500);

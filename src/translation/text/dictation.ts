@@ -20,10 +20,9 @@ export class Dictation {
   private readonly speech: SpeechSocket;
   private isHeard = false;
   private final = '';
-  private partial = '';
   private delivered: Delivered = async () => undefined;
 
-  constructor(private readonly onText: (text: string) => void, signal: AbortSignal, task = inChosenPair()) {
+  constructor(private readonly onText: (final: string, partial: string) => void, signal: AbortSignal, task = inChosenPair()) {
     this.scope.signal.addEventListener('abort', () => this.capture.abort(), { once: true });
     signal.addEventListener('abort', () => this.scope.abort(), { once: true });
     this.speech = new SpeechSocket(task, {
@@ -63,7 +62,6 @@ export class Dictation {
 
   private take(text: string, final: boolean): void {
     if (final) this.final = odJoinSeg(this.final, text);
-    this.partial = final ? '' : text;
-    this.onText(odJoinSeg(this.final, this.partial));
+    this.onText(this.final, final ? '' : text);
   }
 }

@@ -25,7 +25,7 @@ import { VoiceKey } from './voice-key';
 declare global {
   interface Window {
     /** The microphone key of the text screen, for scripts outside the bundle. */
-    __odTextVoice?: { hold(): void; release(wanted?: boolean): void; state(): { holding: boolean; text: string } };
+    __odTextVoice?: { hold(): void; release(wanted?: boolean): void; state(): { holding: boolean; base: string; partial: string } };
   }
 }
 
@@ -200,7 +200,7 @@ export function enter({ view, signal, returning }: Visit): void {
     __odTextVoice: {
       hold: () => void voice.hold(),
       release: (wanted = true) => void voice.release(wanted),
-      state: () => ({ holding: voice.isHeld, text: textScreen.text }),
+      state: () => ({ holding: voice.isHeld, ...voice.spoken.parts }),
     },
   });
   paint();

@@ -25,7 +25,7 @@ export class VoiceKey {
   private held: Dictation | null = null;
   private heldAt = 0;
   private ending: Dictation | null = null;
-  private readonly spoken = new SpokenText();
+  readonly spoken = new SpokenText();
 
   constructor(private readonly events: VoiceKeyEvents, private readonly signal: AbortSignal, private readonly task?: SpeechTask) {}
 
@@ -38,8 +38,8 @@ export class VoiceKey {
     this.events.onHold?.();
     this.ending = null;
     const take = this.spoken.begin(this.events.written());
-    const own: Dictation = new Dictation((said) => {
-      const text = take(said, this.events.written(), this.held !== own);
+    const own: Dictation = new Dictation((final, partial) => {
+      const text = take(final, partial, this.events.written(), this.held !== own);
       if (text !== undefined) this.events.onText(text, this.ending !== null);
     }, this.signal, this.task);
     this.held = own;
