@@ -26,7 +26,7 @@ const openCamera = async (page: Page) => {
   await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
 };
 
-test('a photo without text says so; a long line can be read whole, its failed translation be retried, and the picture be saved', async ({
+test('a photo without text says so, and can be saved; a long line can be read whole, and its failed translation be retried', async ({
   page, person, site,
 }) => {
   const running = await watchCameras(page);
@@ -40,6 +40,8 @@ test('a photo without text says so; a long line can be read whole, its failed tr
   site.service.faults.add({ path: 'translate/text', status: 500, times: 1 });
   await page.getByRole('button', { name: '拍照', exact: true }).tap();
   await expect(page.getByText('未识别到可读文字')).toBeVisible();
+  await page.getByRole('button', { name: '保存图片' }).tap();
+  await expect(page.getByText('已保存图片')).toBeVisible();
   await page.getByRole('button', { name: '重试识别' }).tap();
   await expect(page.getByText('翻译失败 · 原文已保留')).toBeVisible();
   expect(await running()).toBe(0);

@@ -106,7 +106,7 @@ export function openPhoto(saved: () => void, onClose: () => void): void {
   async function save(picture: string, lines: PhotoLine[]): Promise<void> {
     try {
       const { path } = await saveFile(await composite(picture, lines), `odalen-photo-${Date.now()}.jpg`);
-      toast(plugin('KestroNative').has('saveFile') ? `已保存到手机「${path || '下载'}」` : '已保存译文图片');
+      toast(plugin('KestroNative').has('saveFile') ? `已保存到手机「${path || '下载'}」` : lines.length > 0 ? '已保存译文图片' : '已保存图片');
     } catch {
       toast('保存失败');
     }
@@ -165,8 +165,8 @@ export function openPhoto(saved: () => void, onClose: () => void): void {
         @keydown=${onHoldKey(() => element.classList.add('peeks'))} @keyup=${onHoldKey(unpeek)} @blur=${unpeek}>按住看原图</button>` : nothing}
     </div>
     <div id="od-ph-acts" class=${state}>
-      ${state === 'working' || lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyAll(lines)}>复制全文</button>
-        <button type="button" class="button" @click=${() => save(picture, lines)}>保存图片</button>` : nothing}
+      ${state === 'working' || lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyAll(lines)}>复制全文</button>` : nothing}
+      <button type="button" class="button" @click=${() => save(picture, lines)}>保存图片</button>
       <button type="button" class="button" @click=${() => translate(picture)}>重试识别</button>
       <button type="button" class="button primary" @click=${retake}>换图/重拍</button>
     </div>`;
