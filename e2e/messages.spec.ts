@@ -96,10 +96,14 @@ test('the welcome dialog is shown only once, even if it was left by a reload', a
 });
 
 test('a screen whose code failed to prefetch causes no message, and opens when it is needed', async ({ page, person }) => {
-  await page.route(/assets\/sheet/, (route) => route.abort());
+  // The files are fetched by plain requests first, and only their imports fail.
+  await page.route(/assets\/(results|panel|sheet)-/, (route) => (route.request().resourceType() === 'fetch' ? route.continue() : route.abort()));
+  // The messages are imported after the search.
   const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('assets/sheet'));
   await person.open();
   await refused;
+  await settle(page);
+  await expect(page.getByText('这部分没有加载出来')).toHaveCount(0);
   await page.unrouteAll();
   await page.getByRole('button', { name: '消息中心' }).tap();
   await expect(page.getByRole('dialog', { name: '消息中心' })).toBeVisible();

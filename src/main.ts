@@ -15,7 +15,7 @@ import { installSearch } from './search';
 installNetwork();
 defineScreens();
 installCore();
-installSearch(() => import('./results').then(({ RESULTS }) => RESULTS));
+installSearch(() => import('./results').then(({ searchAll }) => searchAll));
 installMessages();
 installImports();
 installPipeline();

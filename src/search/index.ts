@@ -1,5 +1,4 @@
 import { $, App, define, onShortcut, opener, topButton } from '../core';
-import type { ResultKind } from './kinds';
 
 export type { ResultKind } from './kinds';
 
@@ -11,11 +10,7 @@ declare module '../core/app' {
 }
 
 /** Search through all of the user's data. Its code and sources are fetched when it is first opened. */
-export function installSearch(loadKinds: () => Promise<ResultKind[]>): void {
-  const load = async () => {
-    const [{ openSearch }, kinds] = await Promise.all([import('./panel'), loadKinds()]);
-    return () => openSearch(kinds);
-  };
+export function installSearch(load: () => Promise<() => void>): void {
   define({ openGlobalSearch: opener(load), _closeGlobalSearch: () => $('#kx-gsearch-host [data-act="close"]')?.click() });
   topButton({ id: 'kx-top-search', label: '全局搜索', icon: 'search', open: () => App.openGlobalSearch() });
   // Cmd+K or Ctrl+K opens the search anywhere.
