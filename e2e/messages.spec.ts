@@ -15,12 +15,13 @@ test.use({ fetchesAhead: true });
 
 test('a message opens its recording, and the bell shows whether there are unread messages', async ({ page, person, site }) => {
   person.has({ title: '周会' }, { title: '客户会' });
-  site.service.store.account(person.phone).shelves.notifications = [
+  const messages = [
     message('1', 'agent_done', '客户会的纪要好了', { payload: { record_id: 'r2' } }),
     // Some services send numbers as ids.
     message('', 'system', '系统消息', { id: 2 }),
     message('3', 'approval_pending', '已处理', { read_at: 'x' }),
   ];
+  site.service.store.account(person.phone).shelves.notifications = messages;
   await person.open();
   const bell = page.getByRole('button', { name: '消息中心，有未读消息' });
   await bell.evaluate((button: HTMLElement) => {
@@ -33,6 +34,8 @@ test('a message opens its recording, and the bell shows whether there are unread
 
   await page.getByText('系统消息').tap();
   await expect(page.getByText('1 条未读')).toBeVisible();
+  // The service marks only the opened one as read.
+  await expect.poll(() => messages.map(({ read_at }) => !!read_at)).toEqual([false, true, true]);
   await page.getByText('客户会的纪要好了').tap();
   await expect(page.getByRole('heading', { name: '客户会' })).toBeVisible();
   await page.goBack();
