@@ -4,6 +4,12 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+// For older versions, npm leaves out a part of Vite, which then dies. This feature came with those that work.
+if (!process.features.require_module) {
+  console.error(`This needs Node.js 20.19, 22.12 or later, not ${process.version}.`);
+  process.exit(1);
+}
+
 /** Loader for Vite's configuration, which imports TypeScript modules. The second line hides Vite's hint about another one. */
 export const CONFIG_LOADER = ['--configLoader', 'bundle'];
 process.env.VITE_CONFIG_NATIVE_IGNORE_WARNING = 'true';
