@@ -1,5 +1,6 @@
 // Ignores taps that were meant for what was under the finger before: the second tap of a double tap when the first one has changed
-// the screen, and those of a finger that goes on tapping a slow button when the reply has closed its overlay.
+// the screen, a slower one on what has just opened, and those of a finger that goes on tapping a slow button when the reply has
+// closed its overlay.
 
 const DOUBLE_TAP_MS = 300;
 /** Longest time until people see what has opened under their finger. */
