@@ -57,7 +57,7 @@ test('chosen files are checked, shown and become recordings', async ({ page, per
 test('a double tap removes only one of the chosen files', async ({ page, person }) => {
   await person.open();
   await choose(page, ['一.wav', '二.wav', '三.wav'].map((name) => file(name)));
-  await sheet(page).getByRole('button', { name: '移除此文件' }).first().dblclick();
+  await sheet(page).getByRole('button', { name: '移除此文件' }).last().dblclick();
   await expect(sheet(page)).toContainText('2 个文件 · 确认后导入');
 });
 

@@ -133,7 +133,7 @@ export async function pickInShell(): Promise<void> {
 function remove(file: ChosenFile): void {
   preflight.files = preflight.files.filter((one) => one !== file);
   discard([file.source]);
-  // The next file's button moves under the finger.
+  // Another file's button moves under the finger.
   noteChange();
   if (preflight.files.length || preflight.refused.length) draw();
   else closePreflightSheet();
