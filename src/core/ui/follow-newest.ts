@@ -15,7 +15,8 @@ export function followNewest(pane: HTMLElement, changed: (following: boolean) =>
     changed(next);
   };
   let touching = false;
-  let last = 0;
+  const read = () => ({ top: pane.scrollTop, size: `${pane.clientWidth} × ${pane.clientHeight}` });
+  let last = read();
   const release = () => {
     touching = false;
     set(nearEnd());
@@ -26,13 +27,18 @@ export function followNewest(pane: HTMLElement, changed: (following: boolean) =>
     for (const end of ['touchend', 'touchcancel']) target!.addEventListener(end, release, { passive: true });
   }, { passive: true });
   pane.addEventListener('scroll', () => {
-    // Only the user scrolls up; this code only scrolls down.
+    const before = last;
+    last = read();
+    const isUp = last.top < before.top;
+    // When the pane changes its size, as on a turned phone, the browser scrolls up by itself. Otherwise, only the user does.
+    if (isUp && last.size !== before.size) return;
     if (nearEnd()) set(true);
-    else if (pane.scrollTop < last) set(false);
-    last = pane.scrollTop;
+    else if (isUp) set(false);
   }, { passive: true });
   const follow = () => {
-    if (following && !touching) pane.scrollTop = pane.scrollHeight;
+    if (!following || touching) return;
+    pane.scrollTop = pane.scrollHeight;
+    last = read();
   };
   // The pane may also get smaller.
   new ResizeObserver(follow).observe(pane);
