@@ -9,14 +9,14 @@ const openKeyboard = (page: Page, height: number) => page.evaluate((height) => {
   visible.dispatchEvent(new Event('resize'));
 }, height);
 
-test('signing in, the keyboard for numbers leaves the button visible, which it doesn’t have', async ({ page }) => {
+test('signing in, the keyboard for numbers leaves the button visible, which it doesn’t have, and the message below', async ({ page }) => {
   await page.goto('/odalen/app/');
   await page.getByRole('button', { name: '同意并继续' }).tap();
   await page.getByLabel('请输入手机号').tap();
   await openKeyboard(page, 335);
   for (const field of ['请输入手机号', '短信验证码']) {
     await page.getByLabel(field).focus();
-    const { y, height } = (await page.getByRole('button', { name: '继续', exact: true }).boundingBox())!;
+    const { y, height } = (await page.getByRole('alert').boundingBox())!;
     expect(y + height, field).toBeLessThanOrEqual(844 - 335);
   }
 });
