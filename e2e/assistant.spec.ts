@@ -645,7 +645,7 @@ test('a document cannot be edited while it is being saved, also after a choice b
   site.service.faults.add({ path: 'agent/artifacts/*', method: 'PUT', until: line.opened });
   await save.last().tap();
   await expect(page.getByRole('dialog')).toHaveCount(1);
-  expect(await text.evaluate((field) => field.closest('[inert]') !== null)).toBe(true);
+  expect(await text.evaluate((field) => field.closest('[inert][aria-busy=true]') !== null)).toBe(true);
   line.open();
   await expect(page.getByText('保存成功')).toBeVisible();
   expect(documents[0]!.content).toBe('李总：你好');

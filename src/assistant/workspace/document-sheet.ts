@@ -62,14 +62,11 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
     const { value } = $<HTMLTextAreaElement>('textarea', sheet().element)!;
     // Only the body is made inert: a question that opens above the sheet resets `inert` of the sheet itself.
     const body = $('.sheet-body', sheet().element)!;
-    body.inert = true;
+    Object.assign(body, { inert: true, ariaBusy: 'true' });
     try {
       // The assistant may have rewritten the document during the edit.
       const merged = await withChangesElsewhere({ text: value, corrects }, await readDocument(path), nameOf(path));
-      if (merged === undefined) {
-        body.inert = false;
-        return;
-      }
+      if (merged === undefined) return;
       const { size = merged.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: merged });
       // The sheet may have been closed and opened again, and its text edited further.
       if (typed.text(editKey(path), value) === value) forget();
@@ -77,8 +74,9 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
       sheet().close();
       saved?.();
     } catch {
-      body.inert = false;
       toast('保存失败');
+    } finally {
+      Object.assign(body, { inert: false, ariaBusy: 'false' });
     }
   };
   const cancel = () => {
