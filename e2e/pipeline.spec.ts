@@ -247,7 +247,7 @@ test('after a step back, captions stay until the transcript is there, even if a 
   await expect(summary).toContainText('周四发布。');
 });
 
-test('while minutes are made, no animation is endless', async ({ page, person, site }) => {
+test('while minutes are made, no animation is endless, but the running step goes on blinking', async ({ page, person, site }) => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   site.service.stepMs = 1e9;
   await person.open();
@@ -256,6 +256,9 @@ test('while minutes are made, no animation is endless', async ({ page, person, s
   await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   await expect(page.locator('.gen-coming')).toHaveCount(3);
   expect(await endlessAnimations(page)).toEqual([]);
+  await page.evaluate(() => document.getAnimations().forEach((animation) => animation.cancel()));
+  const ring = () => page.locator('.gen-steps .running i').evaluate((mark) => getComputedStyle(mark, '::before').opacity);
+  for (const opacity of ['1', '0', '1']) await expect.poll(ring).toBe(opacity);
 });
 
 test('a recording in progress and a finished one are never played at the same time', async ({ page, person, site }) => {

@@ -23,7 +23,8 @@ export function progressBody(of: Progress, tab: Tab): TemplateResult {
 }
 
 function stepsCard(of: Progress): TemplateResult {
-  return html`<section class="card">
+  const isLit = Math.floor((Date.now() - of.since) / 1000) % 2;
+  return html`<section class="card ${isLit ? 'lit' : ''}">
     ${of.source ? html`<p class="gen-source"><span>来源文件</span><b>${of.source}</b></p>` : nothing}
     ${stepList({ ...of, isFailed: of.failure !== null })}
     ${of.failure
