@@ -63,8 +63,10 @@ function isLate(event: MouseEvent): boolean {
 export function installDoubleTap(): void {
   let isIgnored = false;
   const note = (event: MouseEvent) => {
-    // The second tap of a double tap is no sign of impatience, nor is a key that was held to talk: its click comes late.
-    isRepeated = follows(event, PAUSE_MS) && (isIgnored ? isRepeated || !follows(event, DOUBLE_TAP_MS) : !hasChanged);
+    // The second tap of a double tap is no sign of impatience, nor is one on what has just opened, nor a key that was held to talk:
+    // its click comes late.
+    const isImpatient = openedAt < 0 && !follows(event, DOUBLE_TAP_MS);
+    isRepeated = follows(event, PAUSE_MS) && (isIgnored ? isRepeated || isImpatient : !hasChanged);
     last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
     if (isIgnored) hasChanged = true;
     else forgetChanges();

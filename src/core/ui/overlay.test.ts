@@ -156,6 +156,19 @@ test('a dialog ignores a slow second tap of the finger that has opened it, but n
   expect(answers).toEqual(['pressed', 'ok']);
 });
 
+test('what was tapped twice to open it can be opened again as soon as it is closed', () => {
+  const { element } = openWithButtons(LAYER.page, 'open');
+  const open = $('button', element)!;
+  const opened: ReturnType<typeof openOverlay>[] = [];
+  open.addEventListener('click', () => opened.push(openWithButtons(LAYER.sheet, 'first')));
+  const now = performance.now();
+  tapAt(now, open, 250);
+  tapAt(now + 500, $('button', opened[0]!.element)!, 250);
+  opened[0]!.close();
+  tapAt(performance.now() + 1000, open, 250);
+  expect(opened).toHaveLength(2);
+});
+
 test('a finger that goes on tapping after an overlay has closed hits new messages, but nothing beneath until it pauses', () => {
   const hits: string[] = [];
   const add = (name: string, place: HTMLElement) => {
