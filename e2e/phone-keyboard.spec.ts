@@ -37,7 +37,7 @@ test('on a phone held sideways, the buttons of a sheet leave its field visible',
   expect(y + height).toBeLessThanOrEqual(buttons.y);
 });
 
-test('on a small phone, a text that is being typed leaves room for the first lines of its translation', async ({ page, person }) => {
+test('on a small phone, a text that is being typed leaves room for its translation, and its controls keep their place', async ({ page, person }) => {
   await page.setViewportSize({ width: 320, height: 568 });
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
@@ -47,4 +47,9 @@ test('on a small phone, a text that is being typed leaves room for the first lin
   await openKeyboard(page, 260);
   const { y } = (await page.locator('#od-tt-dst').boundingBox())!;
   expect(y + 2 * 29, 'end of the second line').toBeLessThanOrEqual(568 - 260);
+  // A second tap on the text would clear it. In some shells, the keyboard makes the page smaller.
+  const clear = page.getByRole('button', { name: '清空' }).first();
+  const place = await clear.boundingBox();
+  await page.setViewportSize({ width: 320, height: 308 });
+  expect(await clear.boundingBox()).toEqual(place);
 });

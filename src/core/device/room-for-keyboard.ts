@@ -1,5 +1,3 @@
-import { noteOpening } from '../ui/double-tap';
-
 /** Lowest height of a keyboard. Browser toolbars that come and go are lower. */
 const LOWEST_PX = 100;
 
@@ -7,8 +5,6 @@ const LOWEST_PX = 100;
 export function makeRoomForKeyboard(): void {
   const visible = window.visualViewport;
   visible?.addEventListener('resize', () => {
-    // Other controls come under the finger, such as the one that clears the text.
-    noteOpening();
     const root = document.documentElement;
     // On a zoomed page, the visible part is smaller without a keyboard.
     const covered = visible.scale > 1 ? 0 : Math.round(root.clientHeight - visible.height);
