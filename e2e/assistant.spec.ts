@@ -574,7 +574,8 @@ test('a draft can be changed in the chat, and refused; a document that is closed
   await go(page, 'summary');
   await expect(inRecording).toHaveCount(2);
   await go(page, 'todohub');
-  await draft.first().tap();
+  // A second tap at the same place, just after the screen has changed, would be ignored.
+  await draft.first().press('Enter');
   site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 1000, times: 1 });
   await page.getByRole('button', { name: '不再需要' }).tap();
   await expect(page.getByRole('button', { name: '返回' }).last()).toBeEnabled();

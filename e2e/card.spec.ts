@@ -5,6 +5,7 @@ import { control, record } from './recorder';
 import { refusal } from './refusal';
 import { expect, storedSession, test } from './site';
 import { settle } from './timing';
+import { tapTwice } from './touch';
 
 test.setTimeout(90_000);
 
@@ -386,21 +387,10 @@ test('device page: a double tap presses one button; one step back from a recordi
   person.has({ id: 'a', title: '周会' });
   await person.openInShell();
   await pair(page);
-  const touches = await page.context().newCDPSession(page);
   /** `next` is the control that appears after the first tap. */
   const doubleTap = async (name: string, next: string) => {
     const { x, y, width, height } = (await act(page, name).boundingBox())!;
-    // The page compares the timestamps of the events: they are 180 ms apart, even on a busy machine.
-    const start = Date.now() / 1000;
-    for (const timestamp of [start, start + 0.18]) {
-      await touches.send('Input.dispatchTouchEvent', {
-        type: 'touchStart',
-        touchPoints: [{ x: x + width / 2, y: y + height / 2 }],
-        timestamp,
-      });
-      await touches.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 });
-      await expect(act(page, next)).toBeVisible();
-    }
+    await tapTwice(page, [x + width / 2, y + height / 2], 180, () => expect(act(page, next)).toBeVisible());
     await settle(page);
   };
   await act(page, 'keys').tap();

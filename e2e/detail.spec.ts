@@ -8,7 +8,7 @@ import { refusal } from './refusal';
 import { setHidden } from './set-hidden';
 import { expect, test } from './site';
 import { answerTo, frames, gate, settle } from './timing';
-import { drag } from './touch';
+import { drag, tapTwice } from './touch';
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
@@ -999,6 +999,19 @@ for (const [what, reopen] of [
     await expect(chapters.first()).toContainText('小林');
   });
 }
+
+test('a slow second tap on a recording completes no todo in the minutes that it opens', async ({ page, person, site }) => {
+  person.has(...Array.from({ length: 12 }, (_, index) => ({ id: `r${index}`, title: `会 ${index}`, summary: '好', todos: [{ title: '写周报' }] })));
+  await person.open();
+  await open(page, '会 0');
+  const tick = page.getByRole('checkbox', { name: '完成' });
+  const { x, y, width, height } = (await tick.boundingBox())!;
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await expect(page.locator('.kx-rl-row').last()).toBeVisible();
+  await tapTwice(page, [x + width / 2, y + height / 2], 450, () => expect(tick).toBeVisible());
+  await settle(page);
+  expect(site.service.log.map(({ path }) => path).filter((path) => path.startsWith('workspace/todos/'))).toEqual([]);
+});
 
 test('a todo can be assigned, dated and completed; a change that the service refuses is undone', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', todos: [{ title: '写周报' }] });

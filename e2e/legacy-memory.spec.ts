@@ -289,7 +289,8 @@ test('the button for drafts begins a request in the chat, but doesn\'t replace a
   await expect(field).toHaveValue('帮我起草一封对外邮件/消息：');
   await field.fill('给小林：');
   await visit(page, 'agent');
-  await page.locator('#kx-agx-draft').tap();
+  // A second tap at the same place, just after the screen has changed, would be ignored.
+  await page.locator('#kx-agx-draft').press('Enter');
   await expect(field).toBeFocused();
   await expect(field).toHaveValue('给小林：');
 });

@@ -19,3 +19,16 @@ export async function drag(page: Page, from: Point, to: Point, steps = 12): Prom
   await touch('touchEnd');
   await session.detach();
 }
+
+/** Taps a place twice. `seen` waits for what a tap has changed. */
+export async function tapTwice(page: Page, [x, y]: Point, pauseMs: number, seen: () => Promise<unknown>): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  // The page compares the timestamps of the events: they keep their distance, even on a busy machine.
+  const start = Date.now() / 1000;
+  for (const timestamp of [start, start + pauseMs / 1000]) {
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }], timestamp });
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 });
+    await seen();
+  }
+  await session.detach();
+}

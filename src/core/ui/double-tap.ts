@@ -52,7 +52,9 @@ function follows({ clientX, clientY, timeStamp }: MouseEvent, ms: number): boole
 
 /** True for a tap that was meant for what was there before the change. */
 function isLate(event: MouseEvent): boolean {
-  if (event.timeStamp - openedAt < UNSEEN_MS && follows(event, PAUSE_MS)) return true;
+  // A step back may open a page again, whose own back button is in the same place.
+  const isBack = (event.target as Element).closest('[data-ov=back]');
+  if (!isBack && event.timeStamp - openedAt < UNSEEN_MS && follows(event, PAUSE_MS)) return true;
   // After a single tap, the next one is meant for what is there now, such as a key that is held to talk or the next entry of a
   // list, unless the user can't have seen it yet.
   const isBlind = isRepeated || event.timeStamp - surprisedAt < DOUBLE_TAP_MS;

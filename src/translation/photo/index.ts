@@ -33,8 +33,8 @@ export function openPhoto(saved: () => void, onClose: () => void): void {
   const video = () => element.querySelector('video')!;
 
   const show = (next: Step) => {
+    if (next.name !== step.name) noteOpening();
     step = next;
-    noteOpening();
     if (next.name !== 'camera') camera.abort();
     keepingFocus(element, paint);
   };
