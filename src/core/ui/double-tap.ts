@@ -65,9 +65,9 @@ function isLate(event: MouseEvent): boolean {
 export function installDoubleTap(): void {
   let isIgnored = false;
   const note = (event: MouseEvent) => {
-    // The second tap of a double tap is no sign of impatience, nor is one on what has just opened, nor a key that was held to talk:
-    // its click comes late.
-    const isImpatient = openedAt < 0 && !follows(event, DOUBLE_TAP_MS);
+    // An ignored tap is a sign of impatience only after an overlay has closed by itself. The second tap of a double tap is none, nor is
+    // a key that was held to talk: its click comes late.
+    const isImpatient = surprisedAt > openedAt && !follows(event, DOUBLE_TAP_MS);
     isRepeated = follows(event, PAUSE_MS) && (isIgnored ? isRepeated || isImpatient : !hasChanged);
     last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
     if (isIgnored) hasChanged = true;

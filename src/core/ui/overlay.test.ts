@@ -39,12 +39,12 @@ function openWithButtons(layer: number, ...labels: string[]) {
 const focused = () => document.activeElement?.textContent;
 
 /** A tap at this time, so that a slow machine doesn't make a double tap of two separate ones, or the other way round. */
-function tapAt(timeStamp: number, target: HTMLElement, clientX = 50): void {
+function tapAt(timeStamp: number, target: HTMLElement, clientX = 50, length = 0): void {
   const place = { bubbles: true, detail: 1, clientX, clientY: 50 };
   const touch = [new PointerEvent('pointerdown', place), new PointerEvent('pointerup', place)];
   // Browsers send no clicks to disabled buttons.
-  for (const event of target.matches(':disabled') ? touch : [...touch, new MouseEvent('click', place)])
-    target.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+  for (const [step, event] of (target.matches(':disabled') ? touch : [...touch, new MouseEvent('click', place)]).entries())
+    target.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp + (step && length) }));
 }
 
 test('the focus stays inside the top overlay and goes back to where it was', async () => {
@@ -167,6 +167,17 @@ test('what was tapped twice to open it can be opened again as soon as it is clos
   opened[0]!.close();
   tapAt(performance.now() + 1000, open, 250);
   expect(opened).toHaveLength(2);
+});
+
+test('who taps a back button a little too quickly can go on at the next tap', () => {
+  const pages = ['first', 'second', 'third'].map((name) => {
+    const page = openWithButtons(LAYER.page, name);
+    $('button', page.element)!.addEventListener('click', page.close);
+    return page;
+  });
+  const start = performance.now() + 700;
+  for (const [ms, page] of [[0, 2], [340, 1], [800, 1]] as const) tapAt(start + ms, $('button', pages[page]!.element)!, 350, 60);
+  expect(pages.map(({ signal }) => signal.aborted)).toEqual([false, true, true]);
 });
 
 test('a finger that goes on tapping after an overlay has closed hits new messages, but nothing beneath until it pauses', () => {
