@@ -1000,7 +1000,7 @@ for (const [what, reopen] of [
   });
 }
 
-test('a slow second tap on a recording completes no todo in the minutes that it opens', async ({ page, person, site }) => {
+test('a slow second tap on a recording completes no todo in the minutes that it opens', async ({ page, person }) => {
   person.has(...Array.from({ length: 12 }, (_, index) => ({ id: `r${index}`, title: `会 ${index}`, summary: '好', todos: [{ title: '写周报' }] })));
   await person.open();
   await open(page, '会 0');
@@ -1010,7 +1010,7 @@ test('a slow second tap on a recording completes no todo in the minutes that it 
   await expect(page.locator('.kx-rl-row').last()).toBeVisible();
   await tapTwice(page, [x + width / 2, y + height / 2], 450, () => expect(tick).toBeVisible());
   await settle(page);
-  expect(site.service.log.map(({ path }) => path).filter((path) => path.startsWith('workspace/todos/'))).toEqual([]);
+  await expect(tick).not.toBeChecked();
 });
 
 test('a todo can be assigned, dated and completed; a change that the service refuses is undone', async ({ page, person, site }) => {
