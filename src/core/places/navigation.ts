@@ -5,7 +5,7 @@ import { publish } from '../app';
 import { $, $$, viewElement } from '../dom';
 import { emit } from '../events';
 import { reopen } from '../start/missing-parts';
-import { noteChange, noteOpening } from '../ui/double-tap';
+import { noteOpening, noteReturn } from '../ui/double-tap';
 import { focusHeading, isVisible } from '../ui/focus';
 import { arriveAt, here, isSame, placeOf, type Place } from './place';
 import { awaited, unread } from '../ui/state';
@@ -39,8 +39,7 @@ export function show(place: Place, returning: boolean): void {
   // The old screen ends before any event of the change.
   if (isOther) visit.abort();
   if (previous !== target) {
-    // People go back several steps in a row.
-    if (returning) noteChange();
+    if (returning) noteReturn();
     else noteOpening();
     if (previous) window.__kxNavPrev = previous;
     keepingPlace(previous, target, returning, () => {

@@ -31,6 +31,12 @@ export function noteOpening(): void {
   openedAt = performance.now();
 }
 
+/** Call it when an earlier screen is shown again, which the user knows. */
+export function noteReturn(): void {
+  noteChange();
+  openedAt = -Infinity;
+}
+
 /** Call it when an overlay has closed. */
 export function noteUncovered(beneath: Element | null): void {
   uncovered = beneath;
