@@ -38,6 +38,30 @@ test('a search result whose recording no longer exists shows a message and opens
   await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
 });
 
+test('a saved translation that the search has found opens over the list, which is too long to have it', async ({ page, person, site }) => {
+  const talk = { kind: 'conversation', created_at: Date.now() };
+  const newer = Array.from({ length: 50 }, (_, at) => ({ ...talk, id: `${at}`, title: `新的对话 ${at}`, segments: [] }));
+  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [
+    ...newer,
+    { ...talk, id: 'talk', title: '问路', segments: [{ src: '机场怎么走', dst: 'How do I get to the airport?' }] },
+    { ...talk, id: 'text', kind: 'text', title: '红烧肉', lang_pair: 'zh:ja', segments: [{ src: '红烧肉', dst: '角煮' }] },
+  ] });
+  await person.open();
+  await search(page, '机场');
+  await hits(page).filter({ hasText: '问路' }).press('Enter');
+  await expect(page.getByRole('dialog', { name: '问路' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  const list = page.locator('#od-rc-list');
+  await expect(list).toContainText('新的对话 0');
+
+  await page.goBack();
+  await search(page, '红烧肉');
+  await hits(page).filter({ hasText: '角煮' }).press('Enter');
+  await expect(page.locator('#od-tt-dst')).toHaveText('角煮');
+  await page.goBack();
+  await expect(list).toBeVisible();
+});
+
 test('a late reply to an earlier search doesn’t replace newer results', async ({ page, person, site }) => {
   person.has({ title: '甲方会议' }, { title: '乙方会议' });
   await person.open();

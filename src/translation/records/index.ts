@@ -1,11 +1,18 @@
 import { html, render } from 'lit-html';
-import { navigateBack, timeOf, type Visit } from '../../core';
+import { navigateBack, navigateTo, timeOf, type Visit } from '../../core';
 import { byDay } from '../../core/lists/by-day';
 import { screenHead } from '../../core/ui/screen-head';
+import type { TranslateSession } from '../sessions/session';
 import { listState, SessionList } from '../sessions/session-list';
 import './records.css';
 
 const list = new SessionList();
+
+/** Opens a saved translation over this screen, to which the way back leads. */
+export function openFound(session: TranslateSession): void {
+  navigateTo('talk-records');
+  list.open(session);
+}
 
 /** All saved translations by day. */
 export function enter(visit: Visit): void {

@@ -12,7 +12,7 @@ import { chineseShort } from '../languages';
 import { keptTalks } from './kept-talks';
 import { saveLostTalks } from './save-talk';
 import { languagesOf, sessionsOf, whenTranslated, type TranslateSession } from './session';
-import { openSession, type SessionEvents } from './session-sheet';
+import { openSession } from './session-sheet';
 
 const FILTERS = [['all', '全部'], ['recent7', '近 7 天'], ['conversation', '对话'], ['listen', '同传'], ['text', '文本']] as const;
 type Filter = (typeof FILTERS)[number][0];
@@ -100,8 +100,14 @@ export class SessionList {
   }
 
   rows(sessions: TranslateSession[]): TemplateResult {
-    const events = (session: TranslateSession) => ({ changed: this.load, remove: () => void this.remove(session) });
-    return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, events(session)))}</ul>`;
+    return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, () => this.open(session)))}</ul>`;
+  }
+
+  /** The list needn't have the session. */
+  open(session: TranslateSession): void {
+    // The search may still find what was deleted a moment ago.
+    if (deleted.has(session.id)) toast('已删除');
+    else openSession(session, { changed: this.load, remove: () => void this.remove(session) });
   }
 
   private async remove({ id }: TranslateSession): Promise<void> {
@@ -121,14 +127,14 @@ const KINDS: { [kind: string]: [name: string, icon: IconName] } = {
   text: ['文本翻译', 'document'],
 };
 
-function row(session: TranslateSession, events: SessionEvents): TemplateResult {
+function row(session: TranslateSession, open: () => void): TemplateResult {
   const { kind, title, created_at, duration_sec, archived, record_id } = session;
   const [name, picture] = KINDS[kind] ?? KINDS.conversation!;
   const [source, target] = languagesOf(session).map(chineseShort);
   const isText = kind === 'text';
   const pair = `${source}${kind === 'conversation' ? '↔' : '→'}${target}`;
   const about = [whenTranslated(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', pair];
-  return html`<li><button type="button" class="desk-row od-r" @click=${() => openSession(session, events)}>
+  return html`<li><button type="button" class="desk-row od-r" @click=${open}>
     <span class="od-ric">${icon(picture)}</span>
     <span class="body">
       <span class="t">${title ? (isText ? `“${title}”` : title) : name}</span>
