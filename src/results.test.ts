@@ -66,6 +66,10 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
       [API.wsTodos]: {
         todos: [
           { title: 'call', owner: 'Li', risk_level: 'L1', record_title: 'x', due: '周五' },
+          { title: 'list done', status: 'done' },
+          { title: 'list postponed', status: 'snoozed' },
+          { title: 'list cancelled', status: 'canceled' },
+          { title: 'list deleted', status: 'deleted' },
           { title: 'list', record_title: 'y' },
           { title: 'other' },
         ],
@@ -74,7 +78,7 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
       [API.aggPeople]: { people: [{ name: 'Li', meetings: 2, mentions: 3 }, {}] },
     },
     [
-      ['待办', 'call | L1 · x · 截止 周五', 'list | y'],
+      ['待办', 'call | L1 · x · 截止 周五', 'list | y', 'list postponed | ', 'list done | '],
       ['产出', 'list.md | 产出 · doc'],
       ['人物', 'Li | 2 次会议 · 3 次提及'],
     ],

@@ -9,14 +9,17 @@ import type { DocumentEntry } from './workspace/documents';
 const openFound: (path: string, kind?: string) => void = opener(() =>
   import('./workspace/document-sheet').then(({ openDocument }) => openDocument));
 
+/** The states of todos that are found, in the order of the results. */
+const FOUND = ['open', 'snoozed', 'done'];
+
 /** Results of the global search: todos of all recordings. */
 export const foundTodos: ResultKind = {
   type: 'todo',
   heading: '待办',
   async find(query) {
     const { todos } = await read<{ todos?: Todo[] }>(API.wsTodosAll);
-    return listOf(todos)
-      .filter(({ title, owner, record_title }) => contains([title, owner, record_title].join(''), query))
+    const found = listOf(todos).filter(({ title, owner, record_title }) => contains([title, owner, record_title].join(''), query));
+    return FOUND.flatMap((wanted) => found.filter(({ status = 'open' }) => status === wanted))
       .slice(0, 5)
       .map(({ title, risk_level, record_id, record_title, due }) => ({
         // A todo without a recording has nothing to open.
