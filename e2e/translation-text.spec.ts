@@ -273,6 +273,22 @@ test('a translation isn’t shown under the name of another language that was ch
   await isUntranslated('晚上好');
 });
 
+test('a text translated into another language waits for a key that takes no place from the others', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  await page.locator('#od-tt-in').fill('早上好');
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 早上好');
+  const others = () => Promise.all(['按住语音输入', '清空'].map((name) => page.getByLabel(name).boundingBox()));
+  const before = await others();
+  await chooseTarget(page, 'Français');
+  const again = page.getByRole('button', { name: '重新翻译' });
+  await expect(again).toBeVisible();
+  expect(await others()).toEqual(before);
+  await again.press('Enter');
+  await expect(page.locator('#od-tt-dst')).toHaveText('[fr] 早上好');
+  await expect(page.getByRole('heading', { name: '文本翻译' })).toBeFocused();
+});
+
 test('a translation that comes after the screen was left is shown on the next visit, but never for another text', async ({
   page, person, site,
 }) => {

@@ -4,6 +4,7 @@ import { announce, beginningOf, icon, navigateBack, publish, toast, type Visit }
 import { copyText } from '../../core/device/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/moments/on-return';
+import { keepingFocus } from '../../core/ui/keeping-focus';
 import { screenHead } from '../../core/ui/screen-head';
 import { ignoreTaps } from '../../core/ui/steady-taps';
 import { unlockSound } from '../aloud/playback';
@@ -103,6 +104,9 @@ export function enter({ view, signal, returning }: Visit): void {
       ${translation.error ? html`<p class="od-field-error" role="alert">${icon('warning')}${translation.error}</p>` : nothing}
       <div class="od-txtools">
         ${voiceButton(voice, { className: `icon-button od-txtop ${voice.isHeld ? 'held' : ''}`, label: voice.listening ? '正在语音输入，松开结束' : '按住语音输入' })}
+        ${translation.isMissing
+          ? html`<button type="button" class="chip accent" @click=${() => keepingFocus(view, () => void translation.now())}>重新翻译</button>`
+          : nothing}
         ${textScreen.text
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
               textScreen.text = '';

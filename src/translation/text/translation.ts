@@ -56,6 +56,11 @@ export class Translation {
     return text !== '' && text === cleanTextInput(textScreen.untranslated);
   }
 
+  /** The shown text has no translation and waits for none: the languages have changed, or it was opened for editing. */
+  get isMissing(): boolean {
+    return this.result.state === 'none' && !this.isOwed && cleanTextInput(textScreen.text) !== '';
+  }
+
   /** Cancels a translation that was planned by `soon`. */
   wait(): void {
     clearTimeout(this.pause);
