@@ -289,6 +289,27 @@ test('a text translated into another language waits for a key that takes no plac
   await expect(page.getByRole('heading', { name: '文本翻译' })).toBeFocused();
 });
 
+test('a pasted text whose end doesn’t fit into the field says so, and one that just fits doesn’t', async ({ page, person, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  const field = page.locator('#od-tt-in');
+  const menu = await context.newCDPSession(page);
+  const paste = async (text: string) => {
+    await page.evaluate((text) => navigator.clipboard.writeText(text), text);
+    await field.selectText();
+    await menu.send('Input.dispatchKeyEvent', { type: 'char', commands: ['paste'] });
+  };
+  // The line ends of Windows are two letters there, and one in the field.
+  const lines = 'ab\r\n'.repeat(1666);
+  await paste(`${lines}cd`);
+  await expect(field).toHaveValue(/cd$/);
+  await expect(page.locator('#kx-toast')).toBeEmpty();
+  await paste(`${lines}xyz`);
+  await expect(field).toHaveValue(/xy$/);
+  await expect(page.getByText('最多 5000 字 · 粘贴的文字末尾没有放进来')).toBeVisible();
+});
+
 test('a translation that comes after the screen was left is shown on the next visit, but never for another text', async ({
   page, person, site,
 }) => {

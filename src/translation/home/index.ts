@@ -7,6 +7,7 @@ import { pairPill } from '../pickers';
 import { listState, SessionList } from '../sessions/session-list';
 import { textScreen, openDictation, openText } from '../text/open';
 import { pickTextPair, textPair } from '../text/pair';
+import { tellIfCut } from '../text/tell-if-cut';
 import './home.css';
 
 const SHOWN = 6;
@@ -44,7 +45,8 @@ export function enter(visit: Visit): void {
     render(
       html`<div id="od-talk-root" class="od-talk-root od-scr">
         <div class="od-txtin od-home-in">
-          <textarea id="od-home-text" rows="2" maxlength="5000" placeholder="输入文字，立即翻译…" aria-label="要翻译的文字" @input=${type}></textarea>
+          <textarea id="od-home-text" rows="2" maxlength="5000" placeholder="输入文字，立即翻译…" aria-label="要翻译的文字"
+            @input=${type} @paste=${tellIfCut}></textarea>
           <div class="od-txtools">
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('文本/拍照共用 · 支持自动检测', paint))}
             <span class="od-home-keys">

@@ -18,6 +18,7 @@ import { openOutput } from '../speech/output-sheet';
 import { clearTextHistory, loadTextHistory, textHistory } from './history';
 import { textScreen } from './open';
 import { pickTextPair, textPair } from './pair';
+import { tellIfCut } from './tell-if-cut';
 import './text.css';
 import { Translation } from './translation';
 import { voiceButton } from './voice-button';
@@ -96,10 +97,15 @@ export function enter({ view, signal, returning }: Visit): void {
     translation.typed(isComposing ? PAUSE_IN_WORD_MS : undefined);
   };
 
+  const paste = (event: ClipboardEvent) => {
+    showAnswer();
+    tellIfCut(event);
+  };
+
   const field = () => html`
     <div class="od-txtin ${translation.error ? 'is-error' : ''}">
       <textarea id="od-tt-in" maxlength="5000" aria-label="原文" aria-invalid=${translation.error !== ''}
-        .value=${live(textScreen.text)} @keydown=${showAnswer} @paste=${showAnswer} @input=${type} @compositionend=${type}
+        .value=${live(textScreen.text)} @keydown=${showAnswer} @paste=${paste} @input=${type} @compositionend=${type}
         placeholder=${voice.listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
       ${translation.error ? html`<p class="od-field-error" role="alert">${icon('warning')}${translation.error}</p>` : nothing}
       <div class="od-txtools">
