@@ -52,6 +52,12 @@ test('a photo without text says so, and can be saved; a long line can be read wh
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '保存图片' }).tap();
   expect((await download).suggestedFilename()).toMatch(/^odalen-photo-\d+\.jpg$/);
+  // The photo has been complete since then. A correction doesn't save it again.
+  await page.getByLabel('编辑第1行原文').fill('牛肉面');
+  await page.getByRole('button', { name: '重新翻译' }).tap();
+  await expect(page.getByText('[en] 牛肉面')).toBeVisible();
+  await page.getByRole('button', { name: '返回' }).tap();
+  await expect(page.locator('#od-home-recent .t')).toHaveText([/^“📷 \[en\] 本店招牌/]);
 });
 
 test('a translated picture is listed as soon as the camera screen is closed', async ({ page, person }) => {

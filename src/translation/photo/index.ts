@@ -92,7 +92,10 @@ export function openPhoto(saved: () => void, onClose: () => void): void {
     key.textContent = '翻译中…';
     try {
       const dst = await translateText(text, textPair.sl, textPair.tl, { signal });
+      const hadFailed = !line.dst;
       Object.assign(line, { src: text, dst });
+      // A photo is saved when its last line has its translation. Another photo may be shown by now.
+      if (hadFailed && step.name === 'picture' && step.lines.includes(line)) savePicture(step.lines, saved);
       key.textContent = '重新翻译';
       paint();
       toast('已重新翻译');
