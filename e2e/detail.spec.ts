@@ -1220,13 +1220,15 @@ test('minutes that the service is still writing appear by themselves', async ({ 
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传', { timeout: 15_000 });
 });
 
-test('refined minutes appear by themselves, even if the list has named the recording finished before', async ({ page, person, site }) => {
+test('first and refined minutes appear by themselves, even if the list has named the recording finished before', async ({ page, person, site }) => {
   site.service.stepMs = 1e9;
   const final: Recording = { id: 'a', title: '周会', created_at: new Date().toISOString(), transcript: '下周发布。', summary: '初版纪要' };
-  const stored: { final: Recording; since?: number } = { final, since: Date.now() - 2.5 * site.service.stepMs };
+  const stored: { final: Recording; since?: number } = { final, since: Date.now() - 1.5 * site.service.stepMs };
   site.service.store.account(person.phone).records.push(stored);
   await person.open();
   await open(page, '周会');
+  await expect(page.locator('.kx-zdt-scr')).toContainText('纪要正在生成');
+  stored.since! -= site.service.stepMs;
   await expect(page.locator('.kx-zdt-scr')).toContainText('初版纪要');
   await page.evaluate(() => window.__kx_app.loadList());
   Object.assign(stored, { final: { ...final, summary: '精修纪要' }, since: undefined });

@@ -48,6 +48,12 @@ function holdAt({ service }: { service: LocalService }, phone: string, step: num
   service.store.account(phone).records.at(-1)!.since = Date.now() - step * service.stepMs;
 }
 
+/** Has the service answer that a recording's processing has reached a state, and the page ask for it. */
+async function advance(page: Page, id: string, reached: Partial<Recording>): Promise<void> {
+  await page.route(`**/records/${id}`, (route) => route.fulfill({ json: { ok: true, data: { id, ...reached } } }));
+  await page.evaluate(() => window.__kxPending.kick());
+}
+
 const isUpload = (request: Request) => request.method() === 'POST' && request.url().endsWith('/records');
 const states = (page: Page) => page.evaluate(() => window.__kxPending.rows().map(({ state }) => state));
 const waiting = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
@@ -228,11 +234,7 @@ test('after a step back, captions stay until the transcript is there, even if a 
     await page.goBack();
   };
   await leaveAndReturn();
-  const advance = async (reached: Partial<Recording>) => {
-    await page.route(`**/records/${id}`, (route) => route.fulfill({ json: { ok: true, data: { id, ...reached } } }));
-    await page.evaluate(() => window.__kxPending.kick());
-  };
-  await advance({ summary: '初稿', metadata: { asr_pending: true, summary_source: 'realtime_draft' } });
+  await advance(page, id, { summary: '初稿', metadata: { asr_pending: true, summary_source: 'realtime_draft' } });
   await expect.poll(() => page.evaluate(() => window.__kx_app.activeRecord?.summary)).toBe('初稿');
   await expect(page.locator('.gen-draft')).toContainText('第一句话。');
   await leaveAndReturn();
@@ -241,9 +243,25 @@ test('after a step back, captions stay until the transcript is there, even if a 
   const summary = page.locator('[data-proto-state="summary"]');
   // Minutes appear by themselves, though further steps follow.
   const transcribed: Partial<Recording> = { transcript: '第一句话。', enrichment_status: 'processing' };
-  await advance({ ...transcribed, summary: '周三发布。', metadata: { summary_source: 'realtime_draft' } });
+  await advance(page, id, { ...transcribed, summary: '周三发布。', metadata: { summary_source: 'realtime_draft' } });
   await expect(summary).toContainText('周三发布。');
-  await advance({ ...transcribed, summary: '周四发布。', metadata: { summary_source: 'asr' } });
+  await advance(page, id, { ...transcribed, summary: '周四发布。', metadata: { summary_source: 'asr' } });
+  await expect(summary).toContainText('周四发布。');
+});
+
+test('the minutes of an open recording in progress are shown before the last step of its processing, but no draft of them', async ({
+  page, person, site,
+}) => {
+  site.service.stepMs = 1e9;
+  await person.open();
+  const id = await upload(page, '周会', '第一句话。');
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  const summary = page.locator('[data-proto-state="summary"]');
+  const transcribed: Partial<Recording> = { transcript: '第一句话。', enrichment_status: 'processing' };
+  await advance(page, id, { ...transcribed, summary: '周三发布。', metadata: { summary_source: 'realtime_draft' } });
+  await expect.poll(() => page.evaluate(() => window.__kx_app.activeRecord?.summary)).toBe('周三发布。');
+  await expect(summary).toContainText('预计还需约');
+  await advance(page, id, { ...transcribed, summary: '周四发布。' });
   await expect(summary).toContainText('周四发布。');
 });
 

@@ -1,4 +1,4 @@
-import { recordings, stateOf, type Recording } from '../core';
+import { hasMinutes, recordings, stateOf, type Recording } from '../core';
 import { followRecord, pending } from '../pipeline';
 
 const PAUSE_MS = 5000;
@@ -25,7 +25,10 @@ export function keepFresh(record: Recording | null): void {
   const { signal } = scope;
   let last = record!;
   const show = (now: Recording, asked: number) => {
-    const isNews = stateOf(now) !== stateOf(last) || now.metadata?.summary_source !== last.metadata?.summary_source;
+    const isNews = stateOf(now) !== stateOf(last)
+      || now.metadata?.summary_source !== last.metadata?.summary_source
+      // Further steps may take long.
+      || (hasMinutes(now) && !hasMinutes(last));
     // A redraw could take away the field that somebody types into.
     if (!isNews || isEditing()) return false;
     last = recordings.put(now, asked);

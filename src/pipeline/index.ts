@@ -9,7 +9,7 @@ export { isOwn, ownCheck, recordingOwner, UNKNOWN, unnotedOwner } from './owner'
 export { pending } from './minutes/pending-queue';
 export { countsAsTry, isServiceReachable } from './uploads/network';
 export { postRecording } from './uploads/post-recording';
-export { isComplete, isWorthMinutes } from './minutes/record-state';
+export { hasFinalMinutes, isComplete, isWorthMinutes } from './minutes/record-state';
 export { rereadList } from './reread-list';
 export { afterFailure, isDue } from './uploads/retry-policy';
 export { concernsAll, messageOf, uploadError, stopAfter, verdictOf, type Verdict } from './uploads/verdict';

@@ -66,8 +66,8 @@ export const recordings = {
     // Requests may overtake each other: a finished recording is news for one in progress, which might never get its transcript.
     if (before && isLate && (isProcessing(recording) || !isProcessing(before))) return before;
     const answer = { ...withUnchanged(before, recording) };
-    // A reply without metadata keeps the known sound, names and ticked todos.
-    if (before?.metadata) answer.metadata ??= lastingOf(before.metadata);
+    // A reply without metadata keeps the known sound, names and ticked todos, but its minutes may be no draft any more.
+    if (before?.metadata) answer.metadata ??= { ...lastingOf(before.metadata), summary_source: undefined };
     // Only lists have a preview. Without it here, each list would change the recording, and each read change it back.
     if (answer.transcript) answer.transcript_preview ??= before?.transcript_preview;
     const later = newsSince(id, asked);

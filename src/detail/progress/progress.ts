@@ -1,5 +1,5 @@
 import { App, hasMinutes, navigateTo, on, publish, recordings, reprocess, toast, type Recording } from '../../core';
-import { pending, type PendingEvent } from '../../pipeline';
+import { hasFinalMinutes, pending, type PendingEvent } from '../../pipeline';
 import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
 import { failureOf, type FailureReason } from './texts';
@@ -90,23 +90,21 @@ export function takeUpOpened(again?: string): void {
   if (!opened) return;
   const { recId, kind, title, durationSec, localAudio } = opened.entry;
   begin({ kind, recId, title, dur: durationSec });
-  if (again) {
-    on('record-changed', giveWay, progress!.scope.signal);
-    giveWay();
-  } else shown.tab = 'summary';
+  if (!again) shown.tab = 'summary';
+  const giveWay = () => isReadable(recordings.get(recId), again !== undefined) && close();
+  on('record-changed', giveWay, progress!.scope.signal);
+  giveWay();
   if (localAudio) attachAudio(localAudio.url, localAudio.dur || durationSec);
   else offerStoredSound(App.activeRecord);
   followQueue(opened.reached);
 }
 
 /**
- * Ends the display for a user who has come back, once there are minutes to read: further steps may take long. Minutes that come
- * before the transcript are a draft, and only this display has the captions.
+ * Minutes end the display, though further steps may take long. A draft of them does so only for a user who has come back, and never
+ * before the transcript: only this display has the captions.
  */
-function giveWay(): void {
-  const record = progress && recordings.get(progress.recId);
-  if (record?.transcript && hasMinutes(record)) close();
-}
+const isReadable = (record: Recording | undefined, isBack: boolean) =>
+  record?.transcript && (isBack ? hasMinutes(record) : hasFinalMinutes(record));
 
 /** Ends the display of progress; the record's own details appear. */
 function close(): void {

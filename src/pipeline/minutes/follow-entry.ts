@@ -4,7 +4,7 @@ import { injected } from '../../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
 import { endOfLife, removeEntry, saveEntries } from './pending-entries';
-import { hasReadableDraft, isComplete, isWorthMinutes } from './record-state';
+import { hasFinalMinutes, hasReadableDraft, isComplete, isWorthMinutes } from './record-state';
 import { rereadList } from '../reread-list';
 import type { PendingEntry } from '../types';
 
@@ -75,9 +75,9 @@ async function processAnswer(entry: PendingEntry, record: Recording): Promise<bo
   saveEntries();
   announceEntry(entry, record);
   // Once for the transcript, and again for the minutes made from it: further steps may take long.
-  const hasFinalMinutes = hasMinutes(record) && !hasReadableDraft(record);
-  if (state === 'summarizing' && isOpen(entry) && entry._segLoaded !== hasFinalMinutes) {
-    entry._segLoaded = hasFinalMinutes;
+  const areMinutesFinal = hasFinalMinutes(record);
+  if (state === 'summarizing' && isOpen(entry) && entry._segLoaded !== areMinutesFinal) {
+    entry._segLoaded = areMinutesFinal;
     void recordings.refresh(entry.recId);
   }
   return isIncomplete && askForMinutes(entry, record);
