@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
 import { signIn } from '../../net/user.fixture';
 import { App } from '../app';
-import { installRecordsStore, recordings } from '.';
+import { installRecordsStore, recordings, reprocess } from '.';
 import { isFailed, isProcessing } from './progress';
 import { finishDeletions, removeRecording } from './remove';
 import type { Recording } from './recording';
@@ -110,6 +110,16 @@ test('of many recordings read in a row, the last ones and the open one keep thei
   for (const id of ids) recordings.put({ id, title: id, transcript: '全文', segments: [{ text: '好' }] });
   expect(ids.filter(recordings.isRead)).toEqual(['r0', ...ids.slice(-19)]);
   expect(recordings.get('r5')).toEqual({ id: 'r5', title: 'r5', metadata: {} });
+});
+
+test('new minutes replace the old ones whole, though the reply leaves out empty lists; a reply without minutes keeps them', async () => {
+  recordings.put({ id: 'a', transcript: '全文', summary: '旧', decisions: ['旧'], todos: [{ title: '旧' }] });
+  const answers = [{}, { summary: '新' }];
+  window.fetch = async () => Response.json({ ok: true, data: answers.shift() });
+  await reprocess('a', 'minutes');
+  expect(recordings.get('a')).toMatchObject({ summary: '旧', decisions: ['旧'], todos: [{ title: '旧' }] });
+  await reprocess('a', 'minutes');
+  expect(recordings.get('a')).toEqual({ id: 'a', transcript: '全文', summary: '新' });
 });
 
 test('a recording whose deletion fails comes back; one that the service no longer has counts as deleted', async () => {

@@ -1,5 +1,5 @@
 import { FIRST_API, send } from '../../net';
-import { hasMinutes, isProcessing } from './progress';
+import { hasMinutes } from './progress';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
@@ -12,9 +12,10 @@ const REPROCESS_MS = 60_000;
 export async function reprocess(id: string, what: 'minutes' | 'everything'): Promise<Recording> {
   const body = what === 'minutes' ? { summary_only: true } : {};
   const answer = await send<Recording>('POST', FIRST_API.recordReprocess(id), body, { timeoutMs: REPROCESS_MS });
-  // A reply without minutes keeps the old ones.
-  recordings.amend(id, ({ summary, decisions, todos }) =>
-    hasMinutes(answer) || isProcessing(answer) ? answer : { ...answer, summary, decisions, todos },
-  );
+  recordings.amend(id, (known) => {
+    // A reply without minutes keeps the old ones. New ones replace them whole: the service may leave out empty lists.
+    const { summary, decisions, todos } = hasMinutes(answer) ? answer : known;
+    return { ...answer, summary, decisions, todos };
+  });
   return { ...answer, id };
 }
