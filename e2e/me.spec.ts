@@ -270,6 +270,9 @@ test('chosen recordings are exported as JSON with their transcripts', async ({ p
   const { records } = JSON.parse(await exportedText(page)) as { records: Recording[] };
   expect(records.map((record) => [record.title, record.duration_sec, record.transcript])).toEqual([['周会', 60, transcript], ['例会', 60, undefined]]);
   await expect(page.locator('.export-status')).toHaveText('已导出，另有 1 条录音全文暂时无法读取。');
+  // Weekly meetings differ only by their dates.
+  await page.getByRole('radio', { name: '单条录音' }).tap();
+  await expect(page.getByRole('option')).toHaveText([/^\s*周会 · \S+ \d\d:\d\d\s*$/, /^\s*例会 · /]);
 });
 
 test('starting an export again while it is running makes only one file', async ({ page, person, site }) => {

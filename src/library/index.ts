@@ -10,6 +10,7 @@ import type { TaskRow } from './task-rows';
 import { countAgain } from './total';
 import './rows.css';
 
+export { factsOf } from './record-facts';
 export type { TaskRow } from './task-rows';
 
 /** Adds rows of another feature's work to the list. The returned function updates the list after they have changed. */

@@ -1,9 +1,11 @@
 import { html, nothing } from 'lit-html';
 import { icon, LAYER, parseTime, toast } from '../../core';
 import { openSheet, type Sheet } from '../../core/ui/sheet';
+import { dotted } from '../../core/text/facts';
 import { segments } from '../../core/ui/segments';
 import { awaited } from '../../core/ui/state';
 import { told } from '../../core/ui/told';
+import { factsOf } from '../../library';
 import type { ServiceError } from '../../net';
 import './export-sheet.css';
 import { exportData, type Format } from './files';
@@ -104,7 +106,7 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
             @change=${({ target }: Event) => choose(() => (single = (target as HTMLSelectElement).value))()}
           >
             ${records.map((record) => html`<option value=${record.id} ?selected=${record.id === single}>
-              ${record.title || record.name || record.filename || '未命名录音'}
+              ${dotted(record.title || record.name || record.filename || '未命名录音', factsOf(record).when)}
             </option>`)}
             </select>`
         : nothing}
