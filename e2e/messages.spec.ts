@@ -66,6 +66,40 @@ test('a list of messages that failed to load can be retried; a failure to mark a
   await expect(page.locator('.active[data-proto-state="todohub"]')).toBeVisible();
 });
 
+test('a message shows its matter on a screen that was left on another filter; a step back to that screen keeps the user\'s', async ({
+  page, person, site,
+}) => {
+  site.service.store.account(person.phone).shelves.notifications = [
+    message('1', 'approval_pending', '邮件待确认'),
+    message('2', 'commitment_overdue', '承诺逾期'),
+    message('3', 'weekly_digest', '周报来了'),
+  ];
+  const promise = { owner: '小林', due: '2026-01-03' };
+  person.has({ people: ['小林'], todos: [{ title: '寄合同', owner: '小林' }] });
+  await person.open();
+  const go = (view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
+  for (const [title, view, other, wanted] of [
+    ['邮件待确认', 'todohub', '已办', /^今天/],
+    ['承诺逾期', 'initiatives', '已兑现 0', '逾期 1'],
+    ['周报来了', 'insight', '最近 30 天', '最近 7 天'],
+  ] as const) {
+    const filter = (name: string | RegExp) => page.locator('.phone-view.active').getByRole('button', { name, pressed: true });
+    const choose = () => page.locator('.phone-view.active').getByRole('button', { name: other }).press('Enter');
+    await go(view);
+    await choose();
+    await go('rec');
+    // The replies that the page has kept don't know this promise.
+    if (view === 'initiatives') person.has({ people: ['小林'], todos: [{ title: '发报价', ...promise }] });
+    await page.getByRole('button', { name: /消息中心/ }).press('Enter');
+    await page.getByText(title).tap();
+    await expect(filter(wanted)).toBeVisible();
+    await choose();
+    await go('me');
+    await page.goBack();
+    await expect(filter(other)).toBeVisible();
+  }
+});
+
 test('a new message appears in the open message centre', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();

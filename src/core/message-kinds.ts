@@ -38,20 +38,20 @@ export interface MessageKind {
   staysOpen?: boolean;
 }
 
-/** `other`: where messages that are about no recording lead. */
-const opensRecord = (view: string, other = view) => ({ payload }: Notification) => {
+/** `other`: where messages that are about no recording lead, and `of` what they want there. */
+const opensRecord = (view: string, other = view, of?: string) => ({ payload }: Notification) => {
   if (payload?.record_id) void openRecord(payload.record_id, view);
-  else navigateTo(other);
+  else navigateTo(other, of);
 };
 
 /** Categories with their defaults; features replace theirs with `defineMessageKind`. */
 const kinds = new Map<string, MessageKind>(Object.entries({
-  approval_pending: { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm', 'todohub') },
+  approval_pending: { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm', 'todohub', 'today') },
   agent_done: { group: 'summary', icon: 'spark', tag: { text: 'AI成稿', tone: 'g' }, open: opensRecord('summary') },
   export_ready: { group: 'summary' },
-  commitment_overdue: { group: 'todo', icon: 'clock', tag: { text: '逾期', tone: 'r' }, open: () => navigateTo('initiatives') },
+  commitment_overdue: { group: 'todo', icon: 'clock', tag: { text: '逾期', tone: 'r' }, open: () => navigateTo('initiatives', 'overdue') },
   todo_due: { group: 'todo' },
-  weekly_digest: { group: 'report', icon: 'chart', tag: { text: '周报' }, open: () => navigateTo('insight') },
+  weekly_digest: { group: 'report', icon: 'chart', tag: { text: '周报' }, open: () => navigateTo('insight', '7') },
   system: { group: 'account', tag: { text: '系统', tone: 'mute' } },
 }));
 

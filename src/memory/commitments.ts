@@ -45,6 +45,8 @@ interface RingOptions {
   reload: () => void;
   /** The drafted message about a commitment. */
   followUpOf: (commitmentId: string | undefined) => Initiative | undefined;
+  /** The id of the promise that a link is about, or "overdue". */
+  wanted?: string;
   signal: AbortSignal;
 }
 
@@ -66,10 +68,16 @@ interface Portrait {
 const lastReplies = perUser((): { portrait?: Portrait; all?: Commitment[] } => ({}));
 
 /** The share of kept commitments, above the commitments themselves. */
-export function commitmentRing({ paint, reload, followUpOf, signal }: RingOptions) {
+export function commitmentRing({ paint, reload, followUpOf, wanted, signal }: RingOptions) {
   const newest = latest();
   const last = lastReplies();
-  let isReady = last.all !== undefined;
+  /** Undefined for a commitment that isn't listed: it was abandoned, or the service, which sends only the latest, left it out. */
+  const groupWith = (id?: string) => last.all?.filter((commitment) => commitment.id === asText(id)).map(groupOf)[0];
+  const of = (group: Group) => (last.all ?? []).filter((commitment) => groupOf(commitment) === group);
+  const firstGroup = () => groupWith(wanted) ?? (['overdue', 'pending'] as const).find((group) => of(group).length);
+  // Chosen from the next reply: the last one may not know the promise yet.
+  if (wanted) chosen = undefined;
+  let isReady = Boolean(wanted ? groupWith(wanted) : last.all);
   let hasFailed = false;
   setTimeout(() => {
     isReady = true;
@@ -89,6 +97,7 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
     // After a failure, the previous data stay.
     if (figures) last.portrait = inForm(figures, { numbers: ['fulfillment_rate', 'total_commitments'] });
     if (list) last.all = listOf(list.commitments, { texts: ['id', 'person_name', 'content', 'due', 'made_at_record'] });
+    if (list) chosen ??= firstGroup();
     paint();
   };
 
@@ -96,16 +105,14 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
   const view = (areNeeded: boolean): TemplateResult | typeof nothing => {
     const { portrait, all } = last;
     if (!portrait && !all?.length) return areNeeded && !all ? html`<section class="card promises">${unread()}</section>` : nothing;
-    const of = (group: Group) => (all ?? []).filter((commitment) => groupOf(commitment) === group);
     const count = (group: Group) => of(group).length;
-    chosen ??= all && (['overdue', 'pending'] as const).find(count);
-    const group = chosen ?? 'fulfilled';
+    const group = chosen ?? firstGroup() ?? 'fulfilled';
     const choose = (next: Group) => {
       chosen = next;
       paint();
     };
-    const rate = percentOf(portrait?.fulfillment_rate);
     const total = portrait?.total_commitments || GROUPS.reduce((sum, [each]) => sum + count(each), 0);
+    const rate = percentOf(portrait?.fulfillment_rate);
     return html`<section class="card promises" id="kx-init-ring">
       <div class="rate">
         <svg viewBox="0 0 64 64" role="img" aria-label="承诺兑现率 ${rate}%">
@@ -144,9 +151,6 @@ export function commitmentRing({ paint, reload, followUpOf, signal }: RingOption
       FIRST_ROWS,
     )}</ul>`);
   };
-
-  /** Undefined for a commitment that isn't listed: it was abandoned, or the service, which sends only the latest, left it out. */
-  const groupWith = (id: string) => last.all?.filter((commitment) => commitment.id === asText(id)).map(groupOf)[0];
 
   /**
    * `isReady`: true once the commitments have been read, or the rest of the screen should no longer wait for them.

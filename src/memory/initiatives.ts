@@ -6,6 +6,7 @@ import '../core/ui/desk.css';
 import { drawUntil, inPieces } from '../core/lists/in-pieces';
 import { longList } from '../core/lists/long-list';
 import { onReturn } from '../core/moments/on-return';
+import { takeWish } from '../core/places/take-wish';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { whenUserLeaves } from '../net';
@@ -131,6 +132,7 @@ export function enter(visit: Visit): void {
     paint,
     reload: load,
     followUpOf: (id) => known().find((initiative) => initiative.kind === OVERDUE && isAbout(id, initiative)),
+    wanted: takeWish(visit),
     signal,
   });
 

@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { icon, isInOverlay, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
+import { takeWish } from '../core/places/take-wish';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { awaited } from '../core/ui/state';
 import { API, listOf, loadItem, read, saveItem, ServiceError, textsOf, whenUserLeaves } from '../net';
@@ -63,7 +64,9 @@ function makeAnew(span: Days): Promise<Report> {
 }
 
 /** The report on the user's last week or month: figures, patterns and next steps. */
-export function enter({ view, signal, returning }: Visit): void {
+export function enter(visit: Visit): void {
+  const { view, signal, returning } = visit;
+  days = (Number(takeWish(visit)) || days) as Days;
   const newest = latest();
   let content = (): TemplateResult => html``;
   const paint = () => {

@@ -1,11 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { icon, iconInText, openRecord } from '../../core';
+import { icon, iconInText, navigateTo, openRecord } from '../../core';
 import { awaitsDecision } from '../../core/drafts/stored-decisions';
 import { markdown } from '../../core/markdown';
 import { MOST_TRIES, type Exchange } from '../../core/answers/chat';
 import { citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
-import { openToday } from '../todos/hub';
 import { isText, openDocument } from '../workspace/document-sheet';
 import { documentOf } from './documents';
 import { BROKEN_OFF, generalChat } from './general-chat';
@@ -42,7 +41,7 @@ function answered({ answer, tries }: Exchange): TemplateResult {
 
 export function toApproval({ snapshot }: RunProgress): void {
   if (snapshot?.record_id) void openRecord(snapshot.record_id, 'confirm');
-  else openToday();
+  else navigateTo('todohub', 'today');
 }
 
 export function toolChip({ name, risk, output }: Step): TemplateResult {

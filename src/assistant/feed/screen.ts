@@ -10,10 +10,10 @@ import { glidingRows } from '../../core/ui/glide';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
+import type { Place } from '../../core/places/place';
 import { askAloud } from '../chat/ask-aloud';
 import { onReturn } from '../../core/moments/on-return';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
-import { openToday } from '../todos/hub';
 import { todoRow } from '../todos/row';
 import './feed.css';
 import { firstTodos, initiativeDue, initiativeText, peopleLine, personOf, runTitle, topicLine, topicOf, type Item } from './texts';
@@ -99,13 +99,10 @@ function matters(about: Briefing): TemplateResult {
   return html`${rows}<ul>${repeat(first, ({ id }) => id, (todo) => todoRow(todos.now(todo)))}</ul>`;
 }
 
-/** The list of todos has the drafts, but no follow-ups. */
-const OPEN = { todohub: openToday, initiatives: () => navigateTo('initiatives') };
-
-function matterRow(item: Item, about: Briefing, index: number, tag: TemplateResult, to: keyof typeof OPEN, lead?: string): TemplateResult {
+function matterRow(item: Item, about: Briefing, index: number, tag: TemplateResult, to: Place, lead?: string): TemplateResult {
   const topic = topicOf(about, item);
   const facts = [lead, item.record_title, topic && `话题「${topic}」`].filter(Boolean).join(' · ');
-  return html`<button type="button" class="desk-row od-r" data-go=${to} @click=${OPEN[to]}>
+  return html`<button type="button" class="desk-row od-r" data-go=${to.view} @click=${() => navigateTo(to.view, to.of)}>
     ${avatar(personOf(about, item), index)}
     <span class="body"><span class="t">${item.title}</span><span class="d">${facts || '跨录音聚合'}</span></span>
     ${tag}
@@ -114,13 +111,15 @@ function matterRow(item: Item, about: Briefing, index: number, tag: TemplateResu
 
 function runRow(run: RunSummary, about: Briefing): TemplateResult {
   const item = { title: runTitle(about, run), record_title: run.record_title };
-  return matterRow(item, about, 0, html`<span class="chip warn">需确认</span>`, 'todohub', 'AI 已起草');
+  return matterRow(item, about, 0, html`<span class="chip warn">需确认</span>`, { view: 'todohub', of: 'today' }, 'AI 已起草');
 }
 
 function initiativeRow(initiative: Initiative, about: Briefing, index: number): TemplateResult {
   const { text, tone } = initiativeDue(initiative);
   const item = { title: `承诺：${initiativeText(initiative)}`, record_title: initiative.record_title, owner: initiative.owner };
-  return matterRow(item, about, index, html`<span class="chip ${tone}">${text}</span>`, 'initiatives');
+  // The list of todos has the drafts, but no follow-ups.
+  const to = { view: 'initiatives', of: initiative.target?.commitment_id };
+  return matterRow(item, about, index, html`<span class="chip ${tone}">${text}</span>`, to);
 }
 
 function people(about: Briefing | undefined): TemplateResult {

@@ -2,7 +2,8 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, App, icon, iconInText, navigateTo, on, type Visit } from '../../core';
+import { $, App, icon, iconInText, on, type Visit } from '../../core';
+import { takeWish } from '../../core/places/take-wish';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpenTodo, todoKey, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
@@ -32,12 +33,6 @@ let isAllShown = false;
 const FIRST_TODAY = 5;
 const MOST_DONE = 30;
 
-/** Opens the list of today, which includes the drafts. */
-export function openToday(): void {
-  filter = 'today';
-  navigateTo('todohub');
-}
-
 function listed(all: Todo[]): Todo[] {
   const due = (...buckets: Todo['bucket'][]) => buckets.flatMap((bucket) => all.filter((todo) => isOpenTodo(todo) && todo.bucket === bucket));
   switch (filter) {
@@ -64,6 +59,7 @@ export function enter(visit: Visit): void {
   const returnToPlace = longList(visit);
   const keepSteady = steadyTaps();
   if (!returning) isAllShown = false;
+  filter = (takeWish(visit) as Filter | undefined) ?? filter;
   const paint = () => {
     if (signal.aborted) return;
     glidingRows(view, '.desk-rows li', () => keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, showAll, load), view)));
