@@ -444,7 +444,8 @@ test('reflection answers and new preferences survive failures and a reload, and 
   await add.tap();
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.locator('.pref', { hasText: '先看转化' })).toHaveCount(1);
-  // Neither does saving again while the first request is under way.
+  // Neither does saving again while the first request is under way. The new one is listed, though another kind was chosen.
+  await page.getByRole('button', { name: '重点话题' }).tap();
   await add.tap();
   await page.getByRole('textbox', { name: '偏好内容' }).fill('先看留存率');
   const saving = gate();

@@ -37,12 +37,12 @@ async function isKnown(statement: string): Promise<boolean> {
 }
 
 /** Saves the preference. Resolves to a message unless it has certainly been stored. */
-async function add(statement: string, rationale: string): Promise<string | undefined> {
+async function add(kind: string, statement: string, rationale: string): Promise<string | undefined> {
   const isUnsure = typed.text(SENT) === statement;
   typed.set(SENT, statement);
   try {
     if (!isUnsure || !(await isKnown(statement)))
-      await create(API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
+      await create(API.prefCreate, { kind, statement, ...(rationale && { rationale }) });
     return undefined;
   } catch (error) {
     const { status, isRefusal, message } = error as ServiceError;
@@ -51,7 +51,7 @@ async function add(statement: string, rationale: string): Promise<string | undef
 }
 
 /** A form for a new preference. The typed text is kept until it is saved or cancelled. */
-export function openPreferenceEditor(added: () => void): void {
+export function openPreferenceEditor(added: (kind: string) => void): void {
   let failure: string | undefined;
   const save = async (event: Event) => {
     event.preventDefault();
@@ -60,12 +60,13 @@ export function openPreferenceEditor(added: () => void): void {
     if (failure) return paint();
     isSaving = true;
     paint();
-    failure = await add(statement, typed.text(RATIONALE).trim());
+    const kind = typed.text(KIND, PREFERENCE_KINDS[0]![0]);
+    failure = await add(kind, statement, typed.text(RATIONALE).trim());
     isSaving = false;
     if (failure) return sheet.signal.aborted ? toast(failure) : paint();
     finish();
     toast('已添加偏好');
-    added();
+    added(kind);
   };
   const finish = () => {
     typed.forget(KIND, STATEMENT, RATIONALE, SENT);

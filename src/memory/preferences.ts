@@ -46,6 +46,12 @@ let withMuted = false;
 /** Reloads the newest visit. A change may end after the visit in which it was made. */
 let reload = async () => {};
 
+/** Lists the preferences with a new one, which may be of another kind than those on the screen. */
+function showAdded(added: string): void {
+  if (kind !== added) kind = 'all';
+  void reload();
+}
+
 const editKey = ({ id }: Preference) => `preference ${id}`;
 
 type State = 'loading' | 'loaded' | 'failed';
@@ -70,7 +76,7 @@ export function enter(visit: Visit): void {
       render(
         html`<div class="pref-head">
           <span id="kx-pref-count">${shown().length ? `共 ${shown().length} 条` : nothing}</span>
-          <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(() => reload())}>+ 手动添加</button>
+          <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(showAdded)}>+ 手动添加</button>
         </div>
         <div class="chip-line" role="group" aria-label="类型">
           ${[['all', '全部'], ...PREFERENCE_KINDS].map(([value, name]) => html`<button
