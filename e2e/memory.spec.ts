@@ -766,7 +766,8 @@ test('the assistant tab leads to a message about a promise that isn\'t listed; n
   await expect(sheet.getByRole('textbox')).toHaveCount(0);
 });
 
-test('the page points to drafts among the late promises only as long as there are any', async ({ page, person }) => {
+test('the page points to drafts among the late promises only as long as there are any', async ({ page, person, site }) => {
+  site.service.faults.add({ path: 'aggregates/decision-portrait', status: 400 });
   const todos = ['发报价', '寄合同'].map((title) => ({ title, owner: '小林', due: '2026-01-03' }));
   person.has({ people: ['小林'], todos });
   await person.open();
@@ -784,6 +785,8 @@ test('the page points to drafts among the late promises only as long as there ar
   await expect(page.getByText('干得漂亮')).toBeHidden();
   await act('发报价', '标记完成');
   await expect(page.getByText('干得漂亮')).toBeVisible();
+  // The service's figure can't be read.
+  await expect(page.getByRole('img', { name: '承诺兑现率 100%' })).toBeVisible();
   // Kept, they aren't late any more.
   await page.getByRole('button', { name: '已兑现 2' }).tap();
   await expect(page.locator('.promise')).toHaveText([/^\s*小林：发报价\s*已兑现\s*$/, /^\s*小林：寄合同\s*已兑现\s*$/]);

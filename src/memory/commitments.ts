@@ -112,7 +112,7 @@ export function commitmentRing({ paint, reload, followUpOf, wanted, signal }: Ri
       paint();
     };
     const total = portrait?.total_commitments || GROUPS.reduce((sum, [each]) => sum + count(each), 0);
-    const rate = percentOf(portrait?.fulfillment_rate);
+    const rate = percentOf(portrait ? portrait.fulfillment_rate : (100 * count('fulfilled')) / (total || 1));
     return html`<section class="card promises" id="kx-init-ring">
       <div class="rate">
         <svg viewBox="0 0 64 64" role="img" aria-label="承诺兑现率 ${rate}%">
