@@ -766,6 +766,32 @@ test('the assistant tab leads to a message about a promise that isn\'t listed; n
   await expect(sheet.getByRole('textbox')).toHaveCount(0);
 });
 
+test('a reminder leaves the assistant\'s tab once its promise is kept, and comes back when that is taken up again', async ({
+  page, person, site,
+}) => {
+  const todos = ['发报价', '寄合同'].map((title) => ({ title, owner: '小林', due: '2026-01-03' }));
+  person.has({ people: ['小林'], todos });
+  lookForFollowUps(site.service.store.account(person.phone));
+  await person.open();
+  await go(page, 'agent');
+  const reminder = page.locator('#od-ag-top [data-go=initiatives]');
+  for (const [action, next] of [['标记完成', '承诺：寄合同'], ['顺延', '承诺：发报价']] as const) {
+    await go(page, 'initiatives');
+    if (action === '顺延') await page.getByRole('button', { name: '已兑现 1' }).press('Enter');
+    await page.getByRole('button', { name: '小林：发报价' }).press('Enter');
+    await page.getByRole('button', { name: action }).press('Enter');
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+    await go(page, 'agent');
+    await expect(reminder).toContainText(next);
+  }
+  // Kept on another device, it is shown among the kept ones.
+  learnedOf(site.service.store.account(person.phone)).promises['r1:0'] = 'fulfilled';
+  await reminder.press('Enter');
+  await expect(page.getByRole('button', { name: '已兑现 1', pressed: true })).toBeVisible();
+  await page.goBack();
+  await expect(reminder).toContainText('寄合同');
+});
+
 test('the page points to drafts among the late promises only as long as there are any', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'aggregates/decision-portrait', status: 400 });
   const todos = ['发报价', '寄合同'].map((title) => ({ title, owner: '小林', due: '2026-01-03' }));

@@ -70,6 +70,8 @@ export interface Briefing {
   runs: RunSummary[];
   /** Pending follow-ups. */
   inits: Initiative[];
+  /** Ids of the promises that have been kept. The service may go on listing their follow-ups. */
+  kept: string[];
   people: PersonStat[];
   topics: TopicStat[];
   stats: { records?: number; total_records?: number; count?: number };
@@ -77,7 +79,7 @@ export interface Briefing {
   recents: Recording[];
 }
 
-const NOTHING: Briefing = { pending: 0, runs: [], inits: [], people: [], topics: [], stats: {}, recents: [] };
+const NOTHING: Briefing = { pending: 0, runs: [], inits: [], kept: [], people: [], topics: [], stats: {}, recents: [] };
 
 const FRESH_MS = 60_000;
 const LIMIT_MS = 15_000;
@@ -119,7 +121,13 @@ const readTopics: Read = async () => {
   return { topics: listOf(topics, { numbers: ['count'] }).filter(({ name }) => name) };
 };
 
+const readKept: Read = async (anew) => {
+  const { commitments } = await ask<{ commitments?: { id: string; status?: string }[] }>(API.commitmentsList, anew);
+  return { kept: identified(commitments).filter(({ status }) => status === 'fulfilled').map(({ id }) => id) };
+};
+
 const REST: Read[] = [
+  readKept,
   readPeople,
   readTopics,
   async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
@@ -218,8 +226,11 @@ export const briefing = {
   /** Reads the runs and the number of drafts again, after a decision. */
   refreshRuns: (): Promise<boolean> => readAgain(readRuns),
 
-  /** Reads the follow-ups again. False when that fails. */
-  refreshInitiatives: (): Promise<boolean> => readAgain(readInitiatives),
+  /** Reads the follow-ups and the kept promises again. False when the follow-ups can't be read. */
+  refreshInitiatives(): Promise<boolean> {
+    void readAgain(readKept);
+    return readAgain(readInitiatives);
+  },
 
   /** Hides a follow-up that was sent or dismissed, also while the service still lists it. */
   settle(id: string): void {

@@ -16,7 +16,7 @@ import { onReturn } from '../../core/moments/on-return';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { todoRow } from '../todos/row';
 import './feed.css';
-import { firstTodos, initiativeDue, initiativeText, peopleLine, personOf, runTitle, topicLine, topicOf, type Item } from './texts';
+import { firstTodos, initiativeDue, initiativeText, openFollowUps, peopleLine, personOf, runTitle, topicLine, topicOf, type Item } from './texts';
 
 const MOST_ROWS = 3;
 
@@ -91,7 +91,7 @@ const NO_MATTERS = {
 
 function matters(about: Briefing): TemplateResult {
   const run = about.runs.find(isAwaiting);
-  const initiative = about.inits.find(initiativeText);
+  const initiative = openFollowUps(about).find(initiativeText);
   const rows = [run && runRow(run, about), initiative && initiativeRow(initiative, about, run ? 1 : 0)].filter(Boolean);
   // A ticked todo stays in the list, ticked, until the list is read again.
   const first = firstTodos(todos.list ?? [], MOST_ROWS - rows.length);

@@ -4,7 +4,7 @@ import { isoDay, type Todo } from '../../core/todos';
 import type { Briefing } from '../briefing';
 import { firstTodos, initiativeDue, peopleLine, personOf, runTitle, topicLine } from './texts';
 
-const about: Briefing = { pending: 0, runs: [], inits: [], people: [{ name: '小林' }, { name: '王总' }], topics: [], stats: {}, recents: [] };
+const about: Briefing = { pending: 0, runs: [], inits: [], kept: [], people: [{ name: '小林' }, { name: '王总' }], topics: [], stats: {}, recents: [] };
 
 test.each([
   [{ title: '报价', owner: ' 阿杰 ' }, '阿杰'],

@@ -1,5 +1,6 @@
 import { fmtDate, type Recording } from '../../core';
 import { isOpenTodo, type Todo } from '../../core/todos';
+import { asText } from '../../net';
 import type { Briefing, Initiative, PersonStat, TopicStat } from '../briefing';
 import type { RunSummary } from '../runs/agent-run';
 
@@ -40,6 +41,9 @@ export function runTitle({ people }: People, { record_title = '' }: RunSummary):
   return `回复 ${person}：${theme || 'AI 草稿'}`;
 }
 
+/** The follow-ups to promises that haven't been kept. */
+export const openFollowUps = ({ inits, kept }: Briefing) => inits.filter(({ target }) => !kept.includes(asText(target?.commitment_id)));
+
 export const initiativeText = (initiative: Initiative) => (initiative.content || initiative.title || '').trim();
 
 export function initiativeDue({ due, due_at }: Initiative): { text: string; tone: 'danger' | 'accent' } {
@@ -59,7 +63,7 @@ export function firstTodos(todos: Todo[], most: number): Todo[] {
 
 /** The people whom open todos or follow-ups name, or else those met most often, in one line. */
 export function peopleLine(about: Briefing, todos: Todo[]): string {
-  const followUps = about.inits.map((initiative) => ({ ...initiative, title: initiativeText(initiative) }));
+  const followUps = openFollowUps(about).map((initiative) => ({ ...initiative, title: initiativeText(initiative) }));
   const matters = [...todos.filter(isOpenTodo), ...followUps].map((item) => ({ owner: item.owner, text: fullTextOf(item) }));
   // One long text is searched much faster than thousands of short ones.
   const everything = matters.map(({ owner, text }) => `${owner} ${text}`).join('\n');
