@@ -256,3 +256,40 @@ test('inside the shell, an import continues after a reload', async ({ page, pers
   await expect(sheet(page)).toBeHidden();
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
+
+for (const [who, failure] of [['page', 'summary_failed'], ['shell', 'transcribe_failed']] as const) {
+  test(`a failed import by the ${who} ends once another device has mended its recording, and a retry overwrites nothing`, async ({ page, person, site }) => {
+    const names = ['一.wav', '二.wav', '无人说话.wav'];
+    const failed = { metadata: { asr_failed: true } };
+    person.has({ id: 'r1', ...failed }, { id: 'r2', ...failed }, { id: 'r3', ...failed });
+    const tasks = names.map((name, index) => {
+      const common = { name, size: 1, retryable: true };
+      const [id, record] = [`import ${index}`, `r${index + 1}`];
+      return who === 'page'
+        ? { ...common, tid: id, nativeId: '', native: false, state: failure, pct: 100, recId: record, err: '', generateSummary: true }
+        : { ...common, id, state: 'failed', errorCategory: failure, recordId: record, upload: {} };
+    });
+    await page.addInitScript(([kind, stored]) => {
+      if (kind === 'page') sessionStorage.setItem('kx_import_tasks_v1', stored);
+      else localStorage.setItem('local-shell-imports', stored);
+      localStorage.setItem('kx_native_imports', '{"picker":{"generateSummary":true}}');
+    }, [who, JSON.stringify(tasks)] as const);
+    await (who === 'page' ? person.open() : person.openInShell());
+    const rows = page.locator('.kx-rl-task b');
+    await expect(rows).toHaveText(names);
+
+    const mended = { transcript: '我们下周三发布新版本。', summary: '改过的纪要', metadata: {} };
+    const [first, second] = site.service.store.account(person.phone).records;
+    Object.assign(first!.final, mended);
+    await page.evaluate(() => window.__kxReclib.refresh());
+    await expect(rows).toHaveText(names.slice(1));
+
+    // The list hasn't told of this one yet.
+    Object.assign(second!.final, mended);
+    const before = site.service.log.length;
+    await page.locator('.kx-rl-task').first().getByRole('button', { name: '重试' }).tap();
+    await page.getByRole('dialog').getByRole('button', { name: '重试' }).tap();
+    await expect(rows).toHaveText(names.slice(2));
+    expect(site.service.log.slice(before).filter(({ method, path }) => method === 'POST' && path.startsWith('records'))).toEqual([]);
+  });
+}

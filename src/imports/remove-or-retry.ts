@@ -1,5 +1,7 @@
-import { reprocess, toast } from '../core';
+import { recordings, reprocess, toast, withLoaderBar } from '../core';
+import type { ServiceError } from '../net';
 import { UNKNOWN } from '../pipeline';
+import { endMended } from './end-mended';
 import { followWork, waitFor } from './follow-work';
 import { fileOf } from './held-files';
 import { dropUpload, sendAgain } from './page-uploads';
@@ -24,6 +26,7 @@ export async function remove(task: ImportTask): Promise<void> {
 /** Repeats the failed step only: a file that the service has isn't uploaded again. */
 export async function retryImport(task: ImportTask): Promise<void> {
   if (task.owner === UNKNOWN) return claimInShell(task);
+  if (task.recId && !(await isStillFailed(task, task.recId))) return;
   if (task.native) return retryInShell(task);
   if (task.state === 'upload_failed') {
     return (await fileOf(task)) ? sendAgain(task) : toast('原文件引用已失效，请重新选择导入');
@@ -32,6 +35,15 @@ export async function retryImport(task: ImportTask): Promise<void> {
   if (task.state === 'transcribe_failed') return transcribeAgain(task, task.recId);
   // The pending queue requests missing minutes.
   waitFor(task, { id: task.recId });
+}
+
+/** Asks the service: a retry would have everything made anew, over the user's corrections on another device. */
+async function isStillFailed(task: ImportTask, recId: string): Promise<boolean> {
+  const reading = withLoaderBar('正在检查', recordings.read(recId));
+  const failure = await reading.then(endMended, (error: ServiceError) => error);
+  if (!failure || failure.code === 'NOT_FOUND') return task.state !== 'done';
+  toast('网络不稳，请稍后再试');
+  return false;
 }
 
 async function transcribeAgain(task: ImportTask, recId: string): Promise<void> {

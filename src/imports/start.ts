@@ -4,6 +4,7 @@ import { listedUnder } from '../core/records/listed-under';
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
+import { endMended } from './end-mended';
 import { followWork, waitFor } from './follow-work';
 import { fileOf, isChosenHere } from './held-files';
 import { dropUpload, newPageTask, resumeSending, sendAfterPause, sendDue, sendQueued } from './page-uploads';
@@ -35,8 +36,12 @@ export async function startImports(): Promise<void> {
     adoptListedRecords();
     sendAfterPause();
   });
+  on('records-changed', endMended);
+  // The shell may report a failure long after the recording was mended.
+  on('imports-changed', endMended);
   // The first list may have come before.
   adoptListedRecords();
+  endMended();
   // The first time soon: the app may only be open for seconds.
   setTimeout(sendDue, FIRST_DUE_MS);
   setInterval(sendDue, SEND_DUE_MS);

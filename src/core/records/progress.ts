@@ -23,7 +23,7 @@ export function isProcessing({ metadata, enrichment_status }: Recording): boolea
   return enrichment_status === 'processing' || metadata?.asr_pending === true;
 }
 
-const hasWords = ({ transcript, transcript_preview }: Recording) => hasText(transcript) || hasText(transcript_preview);
+export const hasWords = ({ transcript, transcript_preview }: Recording) => hasText(transcript) || hasText(transcript_preview);
 
 /** True when processing has failed. A failed step counts only while its result is missing. */
 export function isFailed(recording: Recording): boolean {
