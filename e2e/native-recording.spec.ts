@@ -221,7 +221,7 @@ test('the recording of a killed app is finished and uploaded once at the next st
   await expect(page.getByText('录音中断，已自动保存')).toBeVisible({ timeout: 15_000 });
   await recover(page);
   expect(site.service.shownRecords(person.phone).map(({ metadata }) => metadata)).toMatchObject([
-    { capture_recovered: true, marks: [expect.any(Number)] },
+    { capture_recovered: true, marks: [expect.any(Number)], recorded_at: expect.any(String) },
   ]);
   expect(await sessions(page)).toBe(0);
 });

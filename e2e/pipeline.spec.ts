@@ -456,6 +456,35 @@ for (const [situation, fault] of Object.entries({
   });
 }
 
+test('recordings that waited for their upload arrive once each, and tell their own date if the phone’s clock was right', async ({ page, person, site }) => {
+  await person.open();
+  const day = 86_400_000;
+  const made = [
+    { clock: -3 * day, client_ref: 'three days ago' },
+    { clock: day, client_ref: 'in the future' },
+    { clock: -Date.now(), client_ref: 'in 1970' },
+    { clock: -3 * day, client_ref: 'unreadable', metadata: '{"marks":[' },
+  ];
+  await page.evaluate(async (recordings) => {
+    const now = Date.now;
+    for (const { clock, ...recording } of recordings) {
+      Date.now = () => now() + clock;
+      const payload = { ...recording, title: '本机录音', duration_sec: 5, audioExt: 'webm', dft: '', language: 'zh' };
+      await window.__kxEnqueueOffline('web', { ...payload, blob: new Blob(['sound']) }, 'Failed to fetch');
+    }
+    Date.now = now;
+  }, made);
+  await scanLater(page);
+  await expect.poll(() => waiting(page)).toBe(0);
+  const records = site.service.shownRecords(person.phone);
+  expect(records.map(({ metadata }) => metadata!.client_ref).sort()).toEqual(made.map(({ client_ref }) => client_ref).sort());
+  const then = new Date(Date.now() - 3 * day);
+  for (const { id, metadata } of records) {
+    const date = metadata!.client_ref === 'three days ago' ? ` · 录于 ${then.getMonth() + 1}月${then.getDate()}日` : '';
+    await expect(page.locator(`[data-id="${id}"] .kx-rl-d`)).toHaveText(new RegExp(`^今天 \\d\\d:\\d\\d${date} · 00:05`));
+  }
+});
+
 test('a recording whose upload reply was lost is found in the list of recordings, and not uploaded again', async ({ page, person, site }) => {
   // The page follows the recording until its minutes are there.
   site.service.stepMs = 1e9;

@@ -32,6 +32,7 @@ test('an uploaded recording has its marks, its transcript, and its length withou
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   const [arrived] = site.service.shownRecords(person.phone);
   expect(arrived!.metadata!.marks).toHaveLength(1);
+  expect(arrived!.metadata).not.toHaveProperty('recorded_at');
   expect(site.service.store.account(person.phone).records[0]!.final.transcript).toContain('示例转写');
   expect(arrived!.duration_sec).toBeGreaterThan(2);
   expect(arrived!.duration_sec).toBeLessThan((pausedAt - started) / 1000);
@@ -321,7 +322,7 @@ test('a page killed while recording loses at most two seconds; another open page
   console.info(`killed after ${recorded.toFixed(1)} s, saved ${saved!.seconds.toFixed(1)} s`);
   expect(saved!.seconds).toBeGreaterThan(recorded - 2);
   expect(saved!.words).toContain('示例转写');
-  expect(JSON.parse(saved!.metadata).marks).toHaveLength(2);
+  expect(JSON.parse(saved!.metadata)).toMatchObject({ marks: [expect.any(Number), expect.any(Number)], recorded_at: expect.any(String) });
 });
 
 test('a full disk does not end a recording; its unsaved sound can be uploaded again after a failure', async ({ page, person, site }) => {

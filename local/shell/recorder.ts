@@ -89,6 +89,7 @@ async function start(): Promise<{ id: string }> {
   const session: RecoverableSession = {
     id: `${Date.now()}${Math.floor(100 + Math.random() * 900)}`,
     state: 'recording',
+    startedAt: Date.now(),
     ext: 'webm',
     mimeType: 'audio/webm',
     durationSec: 0,

@@ -31,6 +31,18 @@ test('the facts of a row: date, length and people', () => {
   expect([sourceOf(fromCard), factsOf(fromCard).when]).toEqual(['card', '2020年3月7日 09:05 同步']);
 });
 
+test.each([
+  ['on the day of the recording', '2020-03-07T14:05', ' · 录于 14:05'],
+  ['days later', '2020-03-04T14:05', ' · 录于 3月4日'],
+  ['within the hour', '2020-03-07T17:31', ''],
+  ['with a clock that was ahead', '2020-03-08T14:05', ''],
+  ['with a clock that began anew', '1970-01-01T09:00', ''],
+  ['with an unreadable date', '?', ''],
+])('a recording that arrived at half past six, %s', (_, recorded_at, addition) => {
+  const record = { id: 'r', created_at: '2020-03-07T18:30', metadata: { recorded_at } };
+  expect(factsOf(record).when).toBe(`2020年3月7日 18:30${addition}`);
+});
+
 test('sections by calendar day, with local work first and replaced by its record', () => {
   const now = new Date(2026, 0, 20, 12);
   const at = (day: number, hour = 0) => new Date(2026, 0, day, hour).getTime();

@@ -175,6 +175,7 @@ export interface NativeRecordingInfo {
   path?: string;
   ext?: string;
   mimeType?: string;
+  startedAt?: number;
   durationSec?: number;
   sizeBytes?: number;
   peakAbs?: number;
@@ -198,7 +199,6 @@ export interface RecoverableSession extends NativeRecordingInfo {
   id: string;
   state?: 'recording' | 'paused' | 'paused_storage' | 'interrupted' | 'finalizing' | 'ready';
   title?: string;
-  startedAt?: number;
   finalizeAttempts?: number;
   lastFinalizeError?: string;
   qualityMetricsAvailable?: boolean;

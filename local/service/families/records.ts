@@ -41,7 +41,7 @@ export function records(service: LocalService): Family {
     const id = newId();
     const audio = form.get('audio');
     if (audio instanceof Blob) store.saveAudio(id, audio.type, Buffer.from(await audio.arrayBuffer()));
-    const metadata = JSON.parse(text('metadata') || '{}') as RecordMetadata;
+    const metadata = metadataIn(text('metadata'));
     const imported = text('source_app') === 'import';
     const accepted: Recording = {
       id,
@@ -195,6 +195,15 @@ function minutesIn({ title, summary, decisions = [], todos = [] }: Recording, la
   const marked = markedWith(language);
   const translated = todos.map((todo) => (typeof todo === 'string' ? { title: marked(todo) } : { ...todo, title: marked(todo.title) }));
   return { title: marked(title), summary: marked(summary), decisions: decisions.map(marked), todos: translated };
+}
+
+/** Unreadable metadata are no reason to refuse the sound. */
+function metadataIn(text: string): RecordMetadata {
+  try {
+    return JSON.parse(text) as RecordMetadata;
+  } catch {
+    return {};
+  }
 }
 
 function speakersOf({ segments = [], metadata }: Partial<Recording> = {}) {

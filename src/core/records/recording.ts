@@ -65,6 +65,8 @@ export interface RecordMetadata {
   import_source_kind?: string;
   import_id?: string;
   client_ref?: string;
+  /** By the phone's clock. Absent when the upload came right after the recording. */
+  recorded_at?: string;
   /** The shell's id of the recording. */
   client_session_id?: string;
   pinned?: boolean;

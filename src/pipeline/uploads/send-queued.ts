@@ -12,6 +12,7 @@ import { changeQueued, ownQueued } from './queued-uploads';
 import { removeListed } from './remove-listed';
 import { afterFailure, isDue, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { RecorderBusy } from './send';
+import { withDate } from './with-date';
 import { concernsAll, cutMessage, messageOf, verdictOf } from './verdict';
 import { endSending, isLate, lockOf, runningUpload, stopSending, UploadCancelled } from './running-uploads';
 
@@ -146,7 +147,7 @@ function attemptAlone(listed: QueuedUpload): Promise<Outcome> {
 async function attempt(item: QueuedUpload): Promise<Outcome> {
   const { type, retries } = item;
   try {
-    await deliver(item);
+    await deliver(withDate(item));
     telemetry('offline_resend_ok', 'info', '', { type, retries });
     rereadList();
     return 'delivered';

@@ -46,15 +46,14 @@ async function sendFromPage(recording: WebUploadPayload, owner: string | undefin
 async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
   if (!injected.has('uploadRecording')) throw new Error('native bridge missing');
   if (recording.unfinished) await App._finishNative(recording.id);
-  const { id, format = 'wav', client_ref, dft, capture_recovered = false, segment_count = 0 } = recording;
+  const { id, format = 'wav', client_ref, dft, metadata } = recording;
   await KestroAuth.freshAccess().catch(() => undefined);
   const fields = {
     format,
     duration_sec: String(recording.duration_sec || 0),
     language: 'zh',
     ...(client_ref && { client_ref }),
-    metadata: recording.metadata
-      ?? JSON.stringify({ client_session_id: id || '', capture_engine: 'native_android', capture_recovered, segment_count }),
+    ...(metadata && { metadata }),
     ...(dft && { draft_transcript: dft.slice(0, DRAFT_LENGTH) }),
   };
   const reply = await withRenewal(async () => {

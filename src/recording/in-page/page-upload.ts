@@ -3,7 +3,10 @@ import { newKey } from '../../net';
 import { PAGE_MINIMUM_BYTES, type WebUploadPayload } from '../../pipeline';
 import { cutLiveText, TITLE, upload, type Origin, type UploadResult } from '../upload';
 
-type PayloadOrigin = Pick<Origin, 'clientRef' | 'marks' | 'liveText' | 'language'>;
+type PayloadOrigin = Pick<Origin, 'clientRef' | 'marks' | 'liveText' | 'language'> & {
+  /** The end of a recording that an ended page has left, in ms since the epoch. */
+  recordedAt?: number;
+};
 
 export function webPayload(sound: Blob, seconds: number, origin?: PayloadOrigin): WebUploadPayload {
   return {
@@ -14,7 +17,11 @@ export function webPayload(sound: Blob, seconds: number, origin?: PayloadOrigin)
     client_ref: origin?.clientRef ?? newKey(),
     dft: cutLiveText(origin?.liveText),
     language: origin?.language ?? 'zh',
-    metadata: JSON.stringify({ marks: origin?.marks ?? [], capture_engine: 'media_recorder' }),
+    metadata: JSON.stringify({
+      marks: origin?.marks ?? [],
+      capture_engine: 'media_recorder',
+      recorded_at: origin?.recordedAt && new Date(origin.recordedAt),
+    }),
   };
 }
 

@@ -15,6 +15,8 @@ export interface StoredNotes {
   marks: number[];
   draft: string;
   language: string;
+  /** The time of these notes, and so about the end of the recording. Absent in those of older versions. */
+  recordedAt?: number;
   /** A second copy of the first slice: a recording without its file header can't be played. */
   beginning?: ArrayBuffer;
   /** The user has ended the recording. */

@@ -50,7 +50,11 @@ export function nativePayload(id: string, seconds: number, info: NativeRecording
     capture_recovered: info.captureRecovered === true,
     segment_count: info.segmentCount ?? 0,
     size_bytes: info.sizeBytes,
-    metadata: JSON.stringify(metadataOf(id, info, marks)),
+    metadata: JSON.stringify({
+      ...metadataOf(id, info, marks),
+      // Without its session, it is the recording of an ended page, whose upload may come days later.
+      recorded_at: !origin && info.startedAt ? new Date(info.startedAt + seconds * 1000) : undefined,
+    }),
   };
   return { payload, owner };
 }

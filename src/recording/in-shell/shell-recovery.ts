@@ -145,12 +145,12 @@ function withinDeadline(item: RecoverableSession): Promise<boolean> {
 }
 
 /** Merges and uploads a recording. False when that fails or takes too long; a late file is still uploaded. */
-async function finishSession({ id, durationSec }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
+async function finishSession({ id, durationSec, startedAt }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
   if (!injected.has('recoverRecording')) return false;
   const merged = injected.ask('recoverRecording', id).then((info) => info && reportOf(info));
   const uploaded = merged.then((info) => {
     if (!info) throw new Error('RECOVER_FAILED');
-    return App._uploadNative(asText(info.id) || id, info.durationSec ?? durationSec ?? 0, info, origin);
+    return App._uploadNative(asText(info.id) || id, info.durationSec ?? durationSec ?? 0, { ...info, startedAt }, origin);
   });
   uploaded.catch(() => undefined);
   try {
