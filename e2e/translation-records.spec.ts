@@ -44,6 +44,34 @@ test('the list of talks can delete any talk, and withstands invalid data, slow r
   await expect(page.getByText('留下的对话')).toBeVisible();
 });
 
+for (const [which, fields] of [['a talk', {}], ['a talk whose recording was deleted, too', { archived: true, record_id: 'gone, too' }]] as const) {
+  test(`a talk whose recording was deleted doesn’t open in place of ${which} that was tapped meanwhile`, async ({ page, person, site }) => {
+    const talk = { kind: 'conversation', created_at: Date.now(), segments: [] };
+    Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [
+      { ...talk, id: 'a', title: '已存档', archived: true, record_id: 'gone' },
+      { ...talk, id: 'b', title: '另一段', ...fields },
+    ] });
+    await person.open();
+    await page.evaluate(() => window.__kxNavigateTo('talk-records'));
+    const reading = gate();
+    let reads = 0;
+    await page.route('**/records/gone', async (route) => {
+      reads++;
+      await reading.opened;
+      await route.fallback();
+    });
+    await page.getByText('已存档').tap();
+    await expect.poll(() => reads).toBe(1);
+    await page.goBack();
+    await page.getByRole('button', { name: '另一段' }).press('Enter');
+    reading.open();
+    await expect.poll(() => reads).toBe(2);
+    await settle(page);
+    await expect(page.getByRole('dialog', { name: '另一段' })).toBeVisible();
+    await expect(page.getByRole('dialog')).toHaveCount(1);
+  });
+}
+
 test('a deleted talk leaves its list at once, and is back on the next screen too if the service refuses', async ({ page, person, site }) => {
   await page.clock.install();
   const talk = { kind: 'conversation', created_at: Date.now(), segments: [{ src: '你好', dst: 'Hello' }] };

@@ -73,12 +73,14 @@ export function openPhoto(saved: () => void, onClose: () => void): void {
 
   async function translate(picture: string): Promise<void> {
     const isNewest = runs.begin();
+    // The user may be choosing others when the translation comes.
+    const languages = { ...textPair };
     show({ name: 'picture', picture, state: 'working', lines: [] });
     try {
       const lines = await translatePicture(picture, signal);
       if (!isNewest()) return;
       show({ name: 'picture', picture, state: 'done', lines });
-      savePicture(lines, saved);
+      savePicture(lines, languages, saved);
       announce(lines.map(({ dst }) => dst).join('\n'), textPair.tl);
     } catch {
       if (isNewest()) show({ name: 'picture', picture, state: 'failed', lines: [] });
@@ -90,12 +92,13 @@ export function openPhoto(saved: () => void, onClose: () => void): void {
     if (!text) return toast('请输入原文');
     key.disabled = true;
     key.textContent = '翻译中…';
+    const languages = { ...textPair };
     try {
-      const dst = await translateText(text, textPair.sl, textPair.tl, { signal });
+      const dst = await translateText(text, languages.sl, languages.tl, { signal });
       const hadFailed = !line.dst;
       Object.assign(line, { src: text, dst });
       // A photo is saved when its last line has its translation. Another photo may be shown by now.
-      if (hadFailed && step.name === 'picture' && step.lines.includes(line)) savePicture(step.lines, saved);
+      if (hadFailed && step.name === 'picture' && step.lines.includes(line)) savePicture(step.lines, languages, saved);
       key.textContent = '重新翻译';
       paint();
       toast('已重新翻译');

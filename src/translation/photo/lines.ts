@@ -24,9 +24,8 @@ export async function translatePicture(picture: string, signal: AbortSignal): Pr
 }
 
 /** Adds a picture to the saved translations, if all its lines are translated. */
-export function savePicture(lines: PhotoLine[], saved: () => void): void {
+export function savePicture(lines: PhotoLine[], { sl, tl }: typeof textPair, saved: () => void): void {
   if (lines.length === 0 || lines.some(({ dst }) => !dst)) return;
-  const { sl, tl } = textPair;
   const title = `📷 ${beginningOf(lines[0]!.dst, 26)}`;
   const segments = lines.slice(0, SAVED_LINES).map((line) => ({ ...line, translation_error: false }));
   const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title, segments };

@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
-import { activeView, fmtDur, openRecord } from '../../core';
+import { $, activeView, fmtDur, isInOverlay, latest, openRecord } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
+import { ignoreTaps } from '../../core/ui/steady-taps';
 import { API, read, type ServiceError } from '../../net';
 import { openText } from '../text/open';
 import { textPair } from '../text/pair';
@@ -12,10 +13,13 @@ export interface SessionEvents {
   remove(): void;
 }
 
+const openings = latest();
+
 /** Opens the recording of an archived session, a text in the text screen, or the actions for any other session. */
 export function openSession(session: TranslateSession, events: SessionEvents): void {
   const { kind, title, archived, record_id, created_at, duration_sec } = session;
-  if (archived && record_id) return void openArchived(session, record_id, events);
+  const isNewest = openings.begin();
+  if (archived && record_id) return void openArchived(session, record_id, events, isNewest);
   if (kind === 'text') {
     // It is shown and read aloud in its own language.
     [textPair.sl, textPair.tl] = languagesOf(session);
@@ -41,10 +45,14 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
 }
 
 /** When the recording has been deleted, the session is shown as not archived. */
-async function openArchived(session: TranslateSession, recordId: string, events: SessionEvents): Promise<void> {
+async function openArchived(session: TranslateSession, recordId: string, events: SessionEvents, isNewest: () => boolean): Promise<void> {
   const from = activeView();
   if (await openRecord(recordId)) return;
   const isGone = await read(API.record(recordId)).then(() => false, ({ code }: ServiceError) => code === 'NOT_FOUND');
-  if (!isGone || activeView() !== from) return;
+  // The user may have gone on to another session meanwhile.
+  if (!isGone || activeView() !== from || isInOverlay() || !isNewest()) return;
   openSession({ ...session, archived: false }, events);
+  // It opens late: a tap that was meant for the list could delete the session.
+  const keys = $('.od-acts');
+  if (keys) ignoreTaps(keys);
 }
