@@ -7,9 +7,13 @@ const DOUBLE_TAP_MS = 300;
 const UNSEEN_MS = 600;
 /** Longer than the pauses of a finger that goes on tapping. */
 const PAUSE_MS = 1200;
+/** Longer than the pause of a double tap, shorter than those of a finger that steps back three times a second. */
+const BOUNCE_MS = 150;
 const NEAR_PX = 24;
 
-let last = { x: 0, y: 0, at: -Infinity };
+let last = { x: 0, y: 0, at: -Infinity, isBack: false };
+/** When the finger or mouse button went down. */
+let pressedAt = -Infinity;
 let hasChanged = false;
 /** The last tap has repeated the one before, though nothing had changed: the user is impatient. */
 let isRepeated = false;
@@ -56,11 +60,21 @@ function follows({ clientX, clientY, timeStamp }: MouseEvent, ms: number): boole
   return timeStamp - last.at < ms && Math.hypot(clientX - last.x, clientY - last.y) < NEAR_PX;
 }
 
+/** Back buttons have the same name on all screens, and the same place on most. */
+const isBack = ({ target }: Event) => (target as Element).closest('[aria-label=返回]') !== null;
+
+/** True for a tap that steps back again: it is meant for whichever screen the last one has led to. */
+const stepsOn = (event: Event) => last.isBack && isBack(event);
+
+/** True for a tap that is meant for nothing. The next one is judged as if it hadn't been. */
+function isVoid(event: MouseEvent): boolean {
+  return stepsOn(event) && pressedAt - last.at < BOUNCE_MS;
+}
+
 /** True for a tap that was meant for what was there before the change. */
 function isLate(event: MouseEvent): boolean {
-  // A step back may open a page again, whose own back button is in the same place.
-  const isBack = (event.target as Element).closest('[data-ov=back]');
-  if (!isBack && event.timeStamp - openedAt < UNSEEN_MS && follows(event, PAUSE_MS)) return true;
+  if (stepsOn(event)) return false;
+  if (event.timeStamp - openedAt < UNSEEN_MS && follows(event, PAUSE_MS)) return true;
   // After a single tap, the next one is meant for what is there now, such as a key that is held to talk or the next entry of a
   // list, unless the user can't have seen it yet.
   const isBlind = isRepeated || event.timeStamp - surprisedAt < DOUBLE_TAP_MS;
@@ -75,13 +89,14 @@ export function installDoubleTap(): void {
     // a key that was held to talk: its click comes late.
     const isImpatient = surprisedAt > openedAt && !follows(event, DOUBLE_TAP_MS);
     isRepeated = follows(event, PAUSE_MS) && (isIgnored ? isRepeated || isImpatient : !hasChanged);
-    last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
+    last = { x: event.clientX, y: event.clientY, at: event.timeStamp, isBack: isBack(event) };
     if (isIgnored) hasChanged = true;
     else forgetChanges();
   };
   // Some controls act on `pointerdown`.
   addEventListener('pointerdown', (event) => {
-    isIgnored = isLate(event);
+    pressedAt = event.timeStamp;
+    isIgnored = isVoid(event) || isLate(event);
     if (isIgnored) event.stopPropagation();
   }, { capture: true });
   // Disabled buttons get no click.
@@ -89,8 +104,9 @@ export function installDoubleTap(): void {
   addEventListener('click', (event) => {
     // `detail` is 0 for clicks by keyboard, screen reader or script.
     if (event.detail === 0) return;
-    isIgnored ||= isLate(event);
-    note(event);
+    const leavesNoTrace = isVoid(event);
+    isIgnored ||= leavesNoTrace || isLate(event);
+    if (!leavesNoTrace) note(event);
     if (!isIgnored) return;
     isIgnored = false;
     event.preventDefault();

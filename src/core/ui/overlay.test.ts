@@ -7,7 +7,7 @@ import { $, $$ } from '../dom';
 import { emit } from '../events';
 import { arriveAt } from '../places/place';
 import { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
-import { installDoubleTap } from './double-tap';
+import { installDoubleTap, noteChange } from './double-tap';
 import { leaveAfter } from './leave-after';
 import { LAYER, openOverlay } from './overlay';
 import { installSheet, openSheet } from './sheet';
@@ -178,6 +178,25 @@ test('who taps a back button a little too quickly can go on at the next tap', ()
   const start = performance.now() + 700;
   for (const [ms, page] of [[0, 2], [340, 1], [800, 1]] as const) tapAt(start + ms, $('button', pages[page]!.element)!, 350, 60);
   expect(pages.map(({ signal }) => signal.aborted)).toEqual([false, true, true]);
+});
+
+test('who steps back three times a second goes a step at each tap, and one step at a double tap; other buttons stay guarded', () => {
+  let start = performance.now() + 700;
+  const counted = (name: string, taps: number, pace: number, length: number) => {
+    let count = 0;
+    start += 5000;
+    for (let tap = 0; tap < taps; tap++) {
+      // Each counted tap brings another button to this place.
+      const place = document.body.appendChild(document.createElement('div'));
+      render(html`<button aria-label=${name} @click=${() => (count++, noteChange())}></button>`, place);
+      tapAt(start + tap * pace, $('button', place)!, 450, length);
+    }
+    return count;
+  };
+  expect(counted('返回', 5, 300, 120)).toBe(5);
+  expect(counted('返回', 5, 333, 20)).toBe(5);
+  expect(counted('返回', 2, 180, 60)).toBe(1);
+  expect(counted('移除此文件', 5, 300, 120)).toBe(1);
 });
 
 test('a finger that goes on tapping after an overlay has closed hits new messages, but nothing beneath until it pauses', () => {
