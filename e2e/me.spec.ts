@@ -392,6 +392,28 @@ test('vocabulary: words added offline in two open pages are all stored later, ev
   await expect.poll(() => (shelves.vocab as { terms: string[] }).terms.slice(3)).toEqual(['乙方', '丙方']);
 });
 
+test('dialogs that open by themselves ignore a tap that was meant for what they cover', async ({ page, person }) => {
+  await person.putInShell();
+  await page.addInitScript(() => {
+    window.localUpdate.info = { needsUpdate: true, latest: '2.1.0' };
+    // Touches a main button in the moment in which it appears.
+    const touched = new Set<Element>();
+    new MutationObserver(() => {
+      for (const button of document.querySelectorAll('[data-kx-overlay] .kx-cfm-btns .primary')) {
+        if (touched.has(button)) continue;
+        touched.add(button);
+        for (const touch of [new PointerEvent('pointerdown', { bubbles: true }), new MouseEvent('click', { bubbles: true, detail: 1 })])
+          button.dispatchEvent(touch);
+      }
+    }).observe(document, { childList: true, subtree: true });
+  });
+  await person.open('/odalen/app/?embed=android');
+  await page.waitForFunction(() => window.odLegal);
+  await page.evaluate(() => window.odLegal._show());
+  await page.getByRole('button', { name: '稍后查看' }).press('Enter');
+  await expect(page.getByRole('button', { name: '立即更新' })).toBeVisible();
+});
+
 test('an app update is offered on the list of recordings and installed; a failed download can be repeated', async ({ page, person }) => {
   await page.clock.install();
   // The update was postponed, and checked for, before the clock was set back.
@@ -432,7 +454,8 @@ test('an app update is offered on the list of recordings and installed; a failed
   await page.getByRole('button', { name: '取消' }).tap();
   await page.clock.resume();
   await expect(offer).toContainText('版本 v2.1.0 · 当前 v2.0.9 · 17.7 MB · 2026-05-01');
-  await offer.getByRole('button', { name: '立即更新' }).tap();
+  // A tap so soon after the dialog has opened by itself would be ignored.
+  await offer.getByRole('button', { name: '立即更新' }).press('Enter');
   await expect(offer).toContainText('下载已中断，请检查网络后重试');
   await expect(offer.getByText('安装后桌面会新增 Odalen 图标')).toBeVisible();
   await page.evaluate(() => delete window.localUpdate.breaksAt);

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { icon, LAYER, openOverlay } from '../core';
+import { noteUnasked } from '../core/ui/double-tap';
 import { LEGAL_DOCUMENTS, type LegalKind } from './documents';
 import { acceptLegal, LEGAL_VERSIONS } from './versions';
 
@@ -8,6 +9,7 @@ export function showLegalNotice(): void {
   if (document.getElementById('od-legal-notice')) return;
   const { element, close } = openOverlay({ name: 'legal-notice', layer: LAYER.gate, label: '条款有更新', dismissible: false });
   element.id = 'od-legal-notice';
+  noteUnasked(element);
   const page = (kind: LegalKind) => {
     const [name, title] = LEGAL_DOCUMENTS[kind];
     return html`<a href=${`/odalen/legal/${name}`} target="_blank" rel="noopener">《${title}》</a>`;

@@ -1,6 +1,6 @@
 // Ignores taps that were meant for what was under the finger before: the second tap of a double tap when the first one has changed
-// the screen, a slower one on what has just opened, and those of a finger that goes on tapping a slow button when the reply has
-// closed its overlay.
+// the screen, a slower one on what has just opened, those on what has just opened by itself, and those of a finger that goes on
+// tapping a slow button when the reply has closed its overlay.
 
 const DOUBLE_TAP_MS = 300;
 /** Longest time until people see what has opened under their finger. */
@@ -23,6 +23,8 @@ let uncovered: Element | null = null;
 let surprisedAt = -Infinity;
 /** When something has opened since the last tap. */
 let openedAt = -Infinity;
+/** What has appeared by itself last, and when. */
+let unasked: { element?: Element; at: number } = { at: -Infinity };
 
 /** Call it when the screen has changed, so that another control may be under the finger. */
 export function noteChange(): void {
@@ -33,6 +35,11 @@ export function noteChange(): void {
 export function noteOpening(): void {
   noteChange();
   openedAt = performance.now();
+}
+
+/** Call it when something appears that the user hasn't asked for: no tap on it counts until they can have seen it. */
+export function noteUnasked(element: Element): void {
+  unasked = { element, at: performance.now() };
 }
 
 /** Call it when an earlier screen is shown again, which the user knows. */
@@ -68,7 +75,8 @@ const stepsOn = (event: Event) => last.isBack && isBack(event);
 
 /** True for a tap that is meant for nothing. The next one is judged as if it hadn't been. */
 function isVoid(event: MouseEvent): boolean {
-  return stepsOn(event) && pressedAt - last.at < BOUNCE_MS;
+  if (stepsOn(event)) return pressedAt - last.at < BOUNCE_MS;
+  return pressedAt - unasked.at < UNSEEN_MS && unasked.element!.contains(event.target as Node);
 }
 
 /** True for a tap that was meant for what was there before the change. */

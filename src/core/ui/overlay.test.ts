@@ -7,7 +7,7 @@ import { $, $$ } from '../dom';
 import { emit } from '../events';
 import { arriveAt } from '../places/place';
 import { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
-import { installDoubleTap, noteChange } from './double-tap';
+import { installDoubleTap, noteChange, noteUnasked } from './double-tap';
 import { leaveAfter } from './leave-after';
 import { LAYER, openOverlay } from './overlay';
 import { installSheet, openSheet } from './sheet';
@@ -197,6 +197,22 @@ test('who steps back three times a second goes a step at each tap, and one step 
   expect(counted('返回', 5, 333, 20)).toBe(5);
   expect(counted('返回', 2, 180, 60)).toBe(1);
   expect(counted('移除此文件', 5, 300, 120)).toBe(1);
+});
+
+test('what appears by itself ignores taps anywhere on it until it can have been seen, but not the next one, nor keys', () => {
+  const hits: string[] = [];
+  const { element } = openWithButtons(LAYER.notice, 'update');
+  noteUnasked(element);
+  const appeared = performance.now();
+  const button = $('button', element)!;
+  for (const type of ['pointerdown', 'click']) button.addEventListener(type, () => hits.push(type));
+  button.click();
+  expect(hits).toEqual(['click']);
+  // The second one is lifted when the dialog has been seen.
+  for (const [ms, x] of [[100, 500], [560, 600]] as const) tapAt(appeared + ms, button, x, 80);
+  expect(hits).toEqual(['click']);
+  tapAt(appeared + 800, button, 600, 80);
+  expect(hits).toEqual(['click', 'pointerdown', 'click']);
 });
 
 test('a finger that goes on tapping after an overlay has closed hits new messages, but nothing beneath until it pauses', () => {

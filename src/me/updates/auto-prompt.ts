@@ -1,4 +1,5 @@
 import { $, activeView, hasOverlay } from '../../core';
+import { noteUnasked } from '../../core/ui/double-tap';
 import { loadItem, mayReload, saveItem } from '../../net';
 import { plugin, type UpdateInfo } from '../../shell';
 import { channel, noteShellVersion } from './channel';
@@ -62,7 +63,7 @@ function showParked(): void {
   shown = true;
   const version = offeredVersion(info);
   if (version) saveItem(PROMPTED, version);
-  showUpdate(kind, info, () => saveItem(SNOOZED_UNTIL, String(Date.now() + SNOOZE_MS)));
+  noteUnasked(showUpdate(kind, info, () => saveItem(SNOOZED_UNTIL, String(Date.now() + SNOOZE_MS))));
 }
 
 /** Handles the result of the shell's check at the app's start. */

@@ -19,7 +19,7 @@ let open: Overlay | undefined;
 export const isUpdateOpen = () => open !== undefined;
 
 /** The dialog for all updates. `putOff`: runs when the user declines the update. */
-export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => void): void {
+export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => void): HTMLElement {
   open?.close();
   const mandatory = isMandatory(info);
   let step: DownloadStep | undefined;
@@ -118,6 +118,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
     return html`${mandatory ? nothing : button('以后再说', dismiss, false)}${kind === 'web' ? button('刷新到最新版', renew) : button('立即更新', start)}`;
   };
   paint();
+  return dialog.element;
 }
 
 /** 版本 v2.1.0 · 当前 v2.0.9 · 18.6 MB · 2026-05-01 */
