@@ -350,6 +350,11 @@ test('a transcript can be searched and corrected, and its speakers can be named'
   await expect(page.getByLabel('编辑转写', { exact: true }).last()).toHaveValue('我们决定用Kestrel来部署。');
   await page.getByRole('button', { name: '保存' }).last().tap();
   await expect(page.getByText('加入专属词库，之后自动纠正？')).toBeVisible();
+  for (const [name, bar] of [['转写', '.kx-zdt-playbar'], ['问答', '.kx-zchat-inbar']] as const) {
+    await tab(page, name);
+    const offer = (await page.locator('.kx-r8-snack').boundingBox())!;
+    expect(offer.y + offer.height).toBeLessThan((await page.locator(bar).boundingBox())!.y);
+  }
   await tab(page, '纪要');
   await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
   // On the list, the offer would cover the tabs.

@@ -2,6 +2,7 @@ import { html, render } from 'lit-html';
 import { announce, on, toast } from '../../core';
 import { changeVocabulary } from '../../core/service-data/stored-vocabulary';
 import { leaveAfter } from '../../core/ui/leave-after';
+import { ignoreTaps } from '../../core/ui/steady-taps';
 import { textsOf } from '../../net';
 
 const SHOWN_MS = 12_000;
@@ -25,6 +26,8 @@ export function offerWords(words: string[]): void {
   ).finally(close);
   const question = `将「${words.join('」「')}」加入专属词库，之后自动纠正？`;
   document.body.append(snack);
+  // It appears over the text: a tap that was meant for that goes there.
+  ignoreTaps(snack);
   announce(question);
   render(
     html`<p>${question}</p>
