@@ -1018,6 +1018,42 @@ test('a slow second tap on a recording completes no todo in the minutes that it 
   await expect(tick).not.toBeChecked();
 });
 
+test('a slow second tap on a chapter near the lower edge doesn’t hit the play bar that the first has opened', async ({ page, person, site }) => {
+  const record = meeting(40);
+  site.service.store.saveAudio('a', 'audio/wav', silence(96, 8000));
+  person.has({ ...record, id: 'a', title: '会', metadata: { ...record.metadata, audio_path: 'audio' } });
+  await person.open();
+  await open(page, '会');
+  const chapter = page.locator('[data-seek]').first();
+  await chapter.evaluate((row) => {
+    const { top, height } = row.getBoundingClientRect();
+    row.closest('.kx-zdt-scr')!.scrollTop += top + height / 2 - 812;
+  });
+  await settle(page);
+  const play = page.getByRole('button', { name: '播放', exact: true });
+  await tapTwice(page, [195, 812], 450, () => expect(play).toBeVisible());
+  await settle(page);
+  await expect(play).toBeVisible();
+});
+
+test('a slow second tap that closes the source of a sentence completes no todo', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '我们决定下周一发布新版本。', transcript: '好', todos: [{ title: '写周报' }] });
+  await person.open();
+  await open(page, '会');
+  site.service.faults.add({ path: 'records/a/trace', status: 500 });
+  await page.getByRole('button', { name: '查看原文' }).first().tap();
+  const close = page.getByRole('button', { name: '收起' });
+  const { x, y, width, height } = (await close.boundingBox())!;
+  // For a moment, all taps on moved todos are ignored.
+  const seen = async () => {
+    await expect(close).toHaveCount(0);
+    await expect(page.locator('[data-zdt-todos]')).not.toHaveCSS('pointer-events', 'none');
+  };
+  await tapTwice(page, [x + width / 2, y + height / 2], 550, seen);
+  await settle(page);
+  await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(0);
+});
+
 test('a todo can be assigned, dated and completed; a change that the service refuses is undone', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', todos: [{ title: '写周报' }] });
   await person.open();

@@ -31,7 +31,7 @@ export function noteChange(): void {
   hasChanged = true;
 }
 
-/** Call it when something new covers the screen. */
+/** Call it when something new covers the screen, or moves under the finger. */
 export function noteOpening(): void {
   noteChange();
   openedAt = performance.now();

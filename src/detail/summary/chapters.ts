@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { clipped, fmtPosition, type Recording } from '../../core';
+import { noteOpening } from '../../core/ui/double-tap';
 import { API, listOf, read } from '../../net';
 import { langOf, withTranslatedTitles } from '../language/apply-translation';
 import { player } from '../player';
@@ -57,9 +58,14 @@ function row(
       <span class="t" lang=${title ? lang : nothing}>${title || `第 ${index + 1} 段`}</span>
       ${speaker ? html`<small>${speakerName(record, speaker)}</small>` : nothing} ${preview ? html`<small>${preview}</small>` : nothing}
     </span>`;
+  const seek = () => {
+    player.seek(record, second!);
+    // The play bar may have opened under the finger.
+    noteOpening();
+  };
   return html`<li>
     ${second !== undefined && hasAudio(record)
-      ? html`<button type="button" class="r" data-seek=${second} @click=${() => player.seek(record, second)}>${content}</button>`
+      ? html`<button type="button" class="r" data-seek=${second} @click=${seek}>${content}</button>`
       : html`<div class="r">${content}</div>`}
   </li>`;
 }

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, fmtPosition, iconInText, type Recording, type TranscriptSegment } from '../../core';
+import { noteOpening } from '../../core/ui/double-tap';
 import { told } from '../../core/ui/told';
 import { API, send } from '../../net';
 import { foundNothing } from '../../net/found-nothing';
@@ -53,6 +54,8 @@ function appear(): void {
 
 function close(): void {
   shownTrace = undefined;
+  // The todos below move up under the finger.
+  noteOpening();
   repaint();
   origin?.focus({ preventScroll: true });
   origin?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
