@@ -31,6 +31,15 @@ test('a settled follow-up stays hidden while the service still lists it, also af
   expect([briefing.now?.inits, cached()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
 });
 
+test('a failed read of the promises hides no follow-up: one that was kept may have been taken up again', async () => {
+  service.reset(() => Response.json({ ok: true, data: { commitments: [{ id: 'a', status: 'fulfilled' }] } }));
+  await briefing.refresh(true);
+  expect(briefing.now?.kept).toEqual(['a']);
+  service.reset(({ url }) => url.includes('commitments') ? new Response('', { status: 500 }) : Response.json({ ok: true, data: {} }));
+  await briefing.refresh(true);
+  expect(briefing.now?.kept).toEqual([]);
+});
+
 test('after the device’s clock was set back, the service is asked again', async () => {
   service.reset(() => Response.json({ ok: true, data: {} }));
   await briefing.refresh(true);

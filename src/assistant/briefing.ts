@@ -121,8 +121,10 @@ const readTopics: Read = async () => {
   return { topics: listOf(topics, { numbers: ['count'] }).filter(({ name }) => name) };
 };
 
+/** After a failure, all follow-ups are shown: a kept promise may have been taken up again. */
 const readKept: Read = async (anew) => {
-  const { commitments } = await ask<{ commitments?: { id: string; status?: string }[] }>(API.commitmentsList, anew);
+  const reading = ask<{ commitments?: { id: string; status?: string }[] }>(API.commitmentsList, anew);
+  const commitments = await reading.then((data) => data.commitments, () => undefined);
   return { kept: identified(commitments).filter(({ status }) => status === 'fulfilled').map(({ id }) => id) };
 };
 
