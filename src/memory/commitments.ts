@@ -1,9 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
 import type { Initiative } from '../assistant';
-import { icon, latest, withLoaderBar } from '../core';
+import { $, icon, latest, withLoaderBar } from '../core';
 import '../core/ui/desk.css';
 import { inPieces } from '../core/lists/in-pieces';
+import { ignoreTaps } from '../core/ui/steady-taps';
 import { API, asText, inForm, listOf, read } from '../net';
 import { perUser } from '../net/per-user';
 import './commitments.css';
@@ -97,7 +98,12 @@ export function commitmentRing({ paint, reload, followUpOf, wanted, signal }: Ri
     // After a failure, the previous data stay.
     if (figures) last.portrait = inForm(figures, { numbers: ['fulfillment_rate', 'total_commitments'] });
     if (list) last.all = listOf(list.commitments, { texts: ['id', 'person_name', 'content', 'due', 'made_at_record'] });
-    if (list) chosen ??= firstGroup();
+    if (list && !chosen) {
+      chosen = firstGroup();
+      // Its rows may take the place of another group's.
+      const shown = $('#kx-cring-rows');
+      if (shown) ignoreTaps(shown);
+    }
     paint();
   };
 
