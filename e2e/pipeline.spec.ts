@@ -263,6 +263,9 @@ test('the minutes of an open recording in progress are shown before the last ste
   await expect(summary).toContainText('预计还需约');
   await advance(page, id, { ...transcribed, summary: '周四发布。' });
   await expect(summary).toContainText('周四发布。');
+  // Made anew, before the last step too.
+  await advance(page, id, { ...transcribed, summary: '周五发布。' });
+  await expect(summary).toContainText('周五发布。');
 });
 
 test('while minutes are made, no animation is endless, but the running step goes on blinking', async ({ page, person, site }) => {

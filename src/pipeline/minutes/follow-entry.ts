@@ -74,9 +74,10 @@ async function processAnswer(entry: PendingEntry, record: Recording): Promise<bo
   entry.state = state;
   saveEntries();
   announceEntry(entry, record);
-  // Once for the transcript, and again for the minutes made from it: further steps may take long.
+  // Once for the transcript, and again for the minutes made from it, or made anew: further steps may take long.
   const areMinutesFinal = hasFinalMinutes(record);
-  if (state === 'summarizing' && isOpen(entry) && entry._segLoaded !== areMinutesFinal) {
+  const isNews = entry._segLoaded !== areMinutesFinal || record.summary !== recordings.get(entry.recId)?.summary;
+  if (state === 'summarizing' && isOpen(entry) && isNews) {
     entry._segLoaded = areMinutesFinal;
     void recordings.refresh(entry.recId);
   }
