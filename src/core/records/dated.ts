@@ -15,9 +15,9 @@ const UNLIKELY_MS = 365 * 86_400_000;
 export function dated(record: Recording, when: string): string {
   if (!when) return '';
   if (isFromCard(record)) return `${when} 同步`;
-  const [arrived, recorded] = [new Date(timeOf(record)), parseTime(record.metadata?.recorded_at) ?? new Date(0)];
-  const lateMs = arrived.getTime() - recorded.getTime();
-  if (lateMs < LATE_MS || lateMs > UNLIKELY_MS) return when;
+  const [arrived, recorded] = [new Date(timeOf(record)), parseTime(record.metadata?.recorded_at)];
+  const lateMs = recorded ? arrived.getTime() - recorded.getTime() : 0;
+  if (!recorded || lateMs < LATE_MS || lateMs > UNLIKELY_MS) return when;
   const isSameDay = arrived.toDateString() === recorded.toDateString();
   return `${when} · 录于 ${isSameDay ? fmtTime(recorded) : fmtDate(recorded.getTime())}`;
 }
