@@ -8,6 +8,15 @@ afterEach(() => vi.restoreAllMocks());
 const soundOf = (item: QueuedUpload) => (item.type === 'web' ? item.payload.blob : undefined);
 const web = (payload: object) => ({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload }) as NewUpload;
 
+test('ids grow, even within a millisecond and after the clock was set back', () => {
+  const now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now);
+  const ids = Array.from({ length: 9 }, newId);
+  clock.mockReturnValue(now - 3_600_000);
+  ids.push(newId());
+  expect(ids.every((id, place) => place === 0 || id > ids[place - 1]!)).toBe(true);
+});
+
 test('a recording is held and listed even when the browser denies the page a database', async () => {
   vi.spyOn(indexedDB, 'open').mockImplementation(() => {
     throw new DOMException('denied', 'SecurityError');

@@ -72,8 +72,13 @@ function stopHolding(id: number): void {
   one?.release();
 }
 
-/** Larger than all earlier ids, including the small numbers of earlier versions, and different in each open page. */
-export const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
+let lastId = 0;
+
+/**
+ * Larger than all earlier ids of this page, even after the clock was set back, and than the small numbers of earlier versions;
+ * different in each open page.
+ */
+export const newId = () => (lastId = Math.max(lastId + 1, Date.now() * 1000 + Math.floor(Math.random() * 1000)));
 
 /** True when the item is stored; false when the page has to hold it. `whenSafe` is called once the page can be closed. */
 export function addUpload(id: number, item: NewUpload, copy?: RecordersCopy, whenSafe: () => void = () => undefined): Promise<boolean> {
