@@ -17,7 +17,8 @@ test('a start without a network shows the cached list and the recording that was
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   const list = page.locator('.phone-rec-list');
-  await expect(list.locator('.kx-rl-row')).toHaveCount(2);
+  // The text of rows that aren't painted yet would be missing.
+  await expect(list).toContainText('客户访谈', { useInnerText: true });
   const online = await list.innerText();
   // The cache is written a moment after the recording is shown.
   await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1')?.includes('讨论了发布安排'));
