@@ -295,8 +295,11 @@ test('a recording that the shell saves for longer than the time limit is uploade
   await expect.poll(() => sessions(page)).toBe(1);
   await page.clock.runFor('02:00');
   await expect(page.getByText('录音还没有结束')).toBeVisible();
-  await page.clock.runFor('02:00');
-  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  // If the queue is just asking the shell when the recording is saved, its next scan uploads it, a minute later.
+  await expect.poll(async () => {
+    await page.clock.runFor('00:10');
+    return site.service.shownRecords(person.phone).length;
+  }).toBe(1);
 });
 
 test('a recording whose end the shell never confirms is uploaded, and the next one can start', async ({ page, person, site }) => {
