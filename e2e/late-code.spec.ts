@@ -1,4 +1,4 @@
-import type { Page, Request } from '@playwright/test';
+import type { Locator, Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
 import { workOf } from '../local/service/agent';
@@ -250,6 +250,15 @@ test.describe('the welcome', () => {
     await page.reload();
   }
 
+  /** On a slow machine, the welcome would come before the tap: the page's time stands still until then. */
+  async function tapFirst(page: Page, person: Person, control: Locator): Promise<void> {
+    await page.clock.install();
+    await page.clock.pauseAt(Date.now() + 1000);
+    await openAsNewUser(page, person);
+    await control.tap();
+    await page.clock.resume();
+  }
+
   test('doesn’t open over the search that a new user has begun', async ({ page, person, late }) => {
     const come = await late(async () => {
       await openAsNewUser(page, person);
@@ -263,11 +272,7 @@ test.describe('the welcome', () => {
   });
 
   test('doesn’t cancel the search that a new user has tapped before', async ({ page, person, late }) => {
-    await page.clock.install();
-    const come = await late(async () => {
-      await openAsNewUser(page, person);
-      await button(page, '全局搜索').tap();
-    }, /\/(panel|results)-/);
+    const come = await late(() => tapFirst(page, person, button(page, '全局搜索')), /\/(panel|results)-/);
     await ready(page);
     // The time of the welcome.
     await page.clock.runFor(1000);
@@ -276,7 +281,6 @@ test.describe('the welcome', () => {
   });
 
   test('doesn’t cover the first recording, which begins when the browser has asked for the microphone', async ({ page, person }) => {
-    await page.clock.install();
     await page.addInitScript(() => {
       const { mediaDevices } = navigator;
       const ask = mediaDevices.getUserMedia.bind(mediaDevices);
@@ -286,8 +290,7 @@ test.describe('the welcome', () => {
         return ask(wanted);
       };
     });
-    await openAsNewUser(page, person);
-    await page.locator('.phone-recbtn').tap();
+    await tapFirst(page, person, page.locator('.phone-recbtn'));
     await ready(page);
     // The time of the welcome.
     await page.clock.runFor(1000);
