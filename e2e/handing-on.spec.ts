@@ -382,13 +382,13 @@ test('an archived conversation shows its agreements and todos, and its text in b
     title: '和供应商的对话',
     summary: '对方同意周五前交付 3 件样品。\n'.repeat(20),
     decisions: ['周五交付'],
-    todos: [{ title: '寄出地址', owner: '我' }],
+    todos: [{ title: '寄出地址', owner: '我' }, { title: '选样品' }, { title: '订展位' }],
     segments: [
       { text: '周五可以吗？', trans: 'Is Friday OK?', dir: 'me', speaker: '我', start_sec: 1 },
       { text: 'Yes, three samples.', trans: '可以，三件样品。', dir: 'them', speaker: '?', start_sec: 5 },
       { text: 'Bye', dir: 'them' },
     ],
-    metadata: { source: 'conversation' },
+    metadata: { source: 'conversation', todo_status: { 1: 'done', 2: 'deleted' } },
   });
   await person.open();
   await page.evaluate(async () => {
@@ -397,7 +397,7 @@ test('an archived conversation shows its agreements and todos, and its text in b
   });
   const body = page.locator('.kx-zdt-scr');
   await expect(body).toContainText('双方共识');
-  await expect(body).toContainText('我 · 寄出地址');
+  await expect(body.locator('section').last().getByRole('listitem')).toHaveText([/^\s*我 · 寄出地址\s*$/, /^\s*已完成\s*选样品\s*$/]);
   await tab(page, '对话原文');
   await expect(page.locator('.z-bub')).toHaveText([/我 · 00:01.*周五可以吗？.*Is Friday OK/s, /对方 · 00:05/, /对方/]);
   await page.getByRole('button', { name: '仅看译文' }).tap();

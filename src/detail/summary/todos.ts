@@ -11,12 +11,17 @@ import { blockHead } from './block-head';
 
 const WORDS: DayWord[] = ['今天', '明天', '本周'];
 
-/** `read`: the recording in its display language, which can be changed here if the minutes begin with the todos. */
-export function todosCard(record: Recording, read: Recording, isFirst: boolean): TemplateResult | typeof nothing {
+/** The todos that the user hasn't removed, in their present state. `read`: the recording in its display language. */
+export function listedTodos(record: Recording, read = record): (TodoItem & TodoChange)[] {
   const { todo_status = {} } = record.metadata ?? {};
-  const listed = todosOf(read)
+  return todosOf(read)
     .map((todo, index) => todos.now<TodoItem & TodoChange>({ ...todo, status: todo_status[index] }))
     .filter(({ title, status }) => title && status !== 'canceled' && status !== 'deleted');
+}
+
+/** `read`: the recording in its display language, which can be changed here if the minutes begin with the todos. */
+export function todosCard(record: Recording, read: Recording, isFirst: boolean): TemplateResult | typeof nothing {
+  const listed = listedTodos(record, read);
   if (listed.length === 0) return nothing;
   const lang = langOf(record, 'minutes', read !== record);
   const own = named(record);

@@ -2,10 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { $, fmtPosition, icon, iconInText, navigateTo, toast, type Recording, type TranscriptSegment } from '../../core';
 import { askTab } from '../ask/ask-tab';
-import { todosOf } from '../content/minutes';
 import { repaint } from '../shown';
 import { cited } from '../summary/cited';
 import { entryList } from '../summary/entry-list';
+import { listedTodos } from '../summary/todos';
 import { traceCard } from '../summary/trace';
 import { lazyBlocks } from '../transcript/lazy-blocks';
 import './talk.css';
@@ -17,7 +17,7 @@ const isListening = ({ metadata }: Recording) => metadata?.source === 'listen';
 
 export function talkSummaryTab(record: Recording): TemplateResult {
   const { summary, decisions = [] } = record;
-  const todos = todosOf(record).filter(({ title }) => title);
+  const todos = listedTodos(record);
   const none = html`<p class="none">（无）</p>`;
   return html`
     <section class="card kx-zdt-c">
@@ -37,7 +37,7 @@ export function talkSummaryTab(record: Recording): TemplateResult {
         ? entryList(
             todos.map(({ owner, due, title }) => `${owner ? `${owner} · ` : ''}${due ? `${due}：` : ''}${title}`),
             nothing,
-            icon('ring'),
+            todos.map(({ status }) => (status === 'done' ? html`${icon('check')}<span class="visually-hidden">已完成</span>` : icon('ring'))),
           )
         : none}
     </section>
