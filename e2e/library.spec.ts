@@ -237,14 +237,15 @@ test('the search finds recordings beyond the loaded ones; without a network, it 
   await expect(row(page, '例会 1')).toBeVisible();
 });
 
-test('a list that can’t be loaded shows an error with a retry', async ({ page, person, site }) => {
-  person.has(...meetings(2));
+test('a list that can’t be loaded shows an error with a retry, which also brings its totals', async ({ page, person, site }) => {
+  person.has(...meetings(21));
   site.service.faults.add({ path: 'records*', status: 503 });
   await person.open();
   await expect(page.getByText('录音库暂时无法加载')).toBeVisible({ timeout: 15_000 });
   site.service.faults.clear();
   await page.getByRole('button', { name: '重试' }).tap();
-  await expect(rows(page)).toHaveCount(2);
+  await expect(rows(page)).toHaveCount(21);
+  await expect(page.locator('.kx-rl-hd')).toContainText('共 21 段');
 });
 
 test('until the service has counted the recordings, the list counts its own, without archived translations', async ({ page, person, site }) => {

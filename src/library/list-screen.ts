@@ -219,11 +219,17 @@ const empty = () => html`<div class="state kx-rl-empty">
   </div>
 </div>`;
 
+async function retryFirst(): Promise<void> {
+  await browse.loadMore();
+  // Only the head of the list comes with the totals.
+  if (!browse.failed) await refresh();
+}
+
 const failure = () => html`<div class="state kx-rl-empty">
   ${icon('warning')}
   <strong>录音库暂时无法加载</strong>
   <span>已有录音不会丢失，请稍后重试。</span>
-  <button type="button" class="button primary" data-retry="1" @click=${() => browse.loadMore()}>重试</button>
+  <button type="button" class="button primary" data-retry="1" @click=${retryFirst}>重试</button>
 </div>`;
 
 /** The line under the rows. */
