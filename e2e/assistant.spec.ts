@@ -104,6 +104,12 @@ test('the list of today shows five todos first, and the others after a tap; late
   await page.getByRole('button', { name: '还有 2 件' }).tap();
   await expect(page.getByRole('checkbox')).toHaveCount(7);
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
+  // The next todo stays where the finger expects it.
+  const next = page.getByRole('checkbox', { name: '旧事1' });
+  const place = await next.boundingBox();
+  await page.getByRole('checkbox', { name: '旧事0' }).tap();
+  await expect(page.getByRole('checkbox', { name: '旧事0' })).toBeChecked();
+  expect(await next.boundingBox()).toEqual(place);
   await page.getByRole('button', { name: '以后 1' }).tap();
   await expect(page.getByRole('listitem')).toHaveText(/发报价\s+\d+月\d+日 到期 · 周一例会/);
 });

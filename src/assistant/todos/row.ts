@@ -27,7 +27,7 @@ export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult 
       <button type="button" class="open t">${title}</button>
       <p class="d">${facts(todo, readonly)}</p>
     </div>
-    ${bucket === 'overdue' && status !== 'done' ? html`<span class="chip danger">逾期</span>` : nothing}`)}
+    ${bucket === 'overdue' && !readonly ? html`<span class="chip danger">逾期</span>` : nothing}`)}
   </li>`;
 }
 
