@@ -948,6 +948,18 @@ test('arrow keys choose a template for the minutes, and move playback in a long 
   expect(await position(page)).toBe(5);
   await expect(page.getByRole('button', { name: '播放', exact: true })).toBeVisible();
 
+  // A call takes the finger off the slider.
+  const slider = page.getByRole('slider', { name: '播放进度' });
+  const { x, y, width, height } = (await slider.boundingBox())!;
+  const session = await page.context().newCDPSession(page);
+  for (const [type, share] of [['touchStart', 0.2], ['touchMove', 0.5]] as const) {
+    await session.send('Input.dispatchTouchEvent', { type, touchPoints: [{ x: x + width * share, y: y + height / 2 }] });
+  }
+  await expect.poll(() => position(page)).toBeGreaterThan(5000);
+  await session.send('Input.dispatchTouchEvent', { type: 'touchCancel', touchPoints: [] });
+  await expect.poll(() => position(page)).toBe(5);
+  await expect(slider).toHaveValue('5');
+
   // Leaving the screen in the middle of a drag ends the drag.
   await page.getByRole('slider', { name: '播放进度' }).evaluate((track: HTMLInputElement) => {
     track.value = '900';

@@ -11,11 +11,14 @@ const STEPS: { [key: string]: number } = {
   ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5, PageDown: -60, PageUp: 60, Home: -Infinity, End: Infinity,
 };
 
-/** The position under the finger while the slider is being dragged. */
-let dragged: number | undefined;
+/** The position under the finger while the slider is being dragged; null after a drag that has ended without a choice. */
+let dragged: number | null | undefined;
 
-// A view that is left during a drag gets no `change` event.
-on('view-entered', () => (dragged = undefined));
+function cancelDrag(): void {
+  if (dragged !== undefined) dragged = null;
+}
+
+on('view-entered', cancelDrag);
 
 export function playBar(record: Recording): TemplateResult {
   const length = player.lengthOf(record);
@@ -26,8 +29,16 @@ export function playBar(record: Recording): TemplateResult {
     dragged = Number((event.target as HTMLInputElement).value);
     repaint();
   };
+  /** The phone has taken the finger off, for a call or a gesture of its own. */
+  const cancel = () => {
+    cancelDrag();
+    repaint();
+  };
   const drop = (event: Event) => {
+    const isCancelled = dragged === null;
     dragged = undefined;
+    // The browser may report the change late, when the slider loses the focus.
+    if (isCancelled) return;
     player.seek(record, Number((event.target as HTMLInputElement).value));
     // Dragged to the end, playback would start again from the beginning.
     if (player.positionIn(record) < length) player.play(record).catch(() => undefined);
@@ -53,6 +64,7 @@ export function playBar(record: Recording): TemplateResult {
         ?disabled=${!length}
         @keydown=${press}
         @input=${drag}
+        @touchcancel=${cancel}
         @change=${drop}
       />
       <span class="z-ptime">${fmtPosition(position)}${length ? ` / ${position ? fmtPosition(length) : fmtLength(length)}` : ''}</span>
