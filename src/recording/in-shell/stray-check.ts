@@ -1,4 +1,5 @@
 import { $, App, emit, fmtDur, showError, toast } from '../../core';
+import { ignoreTaps } from '../../core/ui/steady-taps';
 import { loadTokens, within } from '../../net';
 import { isOwn, isOwnerless, nativeNote, noteNative, recordingOwner, UNKNOWN, uploadQueue } from '../../pipeline';
 import { beginNative } from '../recording';
@@ -44,6 +45,8 @@ function ask(stray: RecordingSession): void {
       leaveStray(stray).catch(checkLater);
     },
   });
+  // A tap that was meant for the list would end the recording of a meeting.
+  ignoreTaps($('#kxRecErr [data-act=close]')!);
 }
 
 /** A slow answer must not keep the user waiting: the session itself notices later when its recorder has ended. */
