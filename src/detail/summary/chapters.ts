@@ -59,9 +59,9 @@ function row(
       ${speaker ? html`<small>${speakerName(record, speaker)}</small>` : nothing} ${preview ? html`<small>${preview}</small>` : nothing}
     </span>`;
   const seek = () => {
+    // The play bar opens, perhaps under the finger.
+    if (!player.isInUse(record)) noteOpening();
     player.seek(record, second!);
-    // The play bar may have opened under the finger.
-    noteOpening();
   };
   return html`<li>
     ${second !== undefined && hasAudio(record)
