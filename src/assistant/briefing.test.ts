@@ -35,6 +35,10 @@ test('a failed read of the promises hides no follow-up: one that was kept may ha
   service.reset(() => Response.json({ ok: true, data: { commitments: [{ id: 'a', status: 'fulfilled' }] } }));
   await briefing.refresh(true);
   expect(briefing.now?.kept).toEqual(['a']);
+  // Without a network, the follow-ups stay as they were, too.
+  service.reset(() => Promise.reject(new TypeError('Failed to fetch')));
+  await briefing.refresh(true);
+  expect(briefing.now?.kept).toEqual(['a']);
   service.reset(({ url }) => url.includes('commitments') ? new Response('', { status: 500 }) : Response.json({ ok: true, data: {} }));
   await briefing.refresh(true);
   expect(briefing.now?.kept).toEqual([]);

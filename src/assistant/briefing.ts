@@ -2,7 +2,7 @@ import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/lists/each-once';
 import { readPage } from '../core/records/read-page';
 import { isOpenTodo, todos, type Todo } from '../core/todos';
-import { API, asText, dataOwner, identified, inForm, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
+import { API, asText, dataOwner, identified, inForm, listOf, loadJson, read, saveJson, whenUserLeaves, type ServiceError } from '../net';
 import { withoutNulls } from '../shell/without-nulls';
 import { countDrafts, type RunSummary } from './runs/agent-run';
 
@@ -121,11 +121,16 @@ const readTopics: Read = async () => {
   return { topics: listOf(topics, { numbers: ['count'] }).filter(({ name }) => name) };
 };
 
-/** After a failure, all follow-ups are shown: a kept promise may have been taken up again. */
 const readKept: Read = async (anew) => {
-  const reading = ask<{ commitments?: { id: string; status?: string }[] }>(API.commitmentsList, anew);
-  const commitments = await reading.then((data) => data.commitments, () => undefined);
-  return { kept: identified(commitments).filter(({ status }) => status === 'fulfilled').map(({ id }) => id) };
+  try {
+    const { commitments } = await ask<{ commitments?: { id: string; status?: string }[] }>(API.commitmentsList, anew);
+    return { kept: identified(commitments).filter(({ status }) => status === 'fulfilled').map(({ id }) => id) };
+  } catch (error) {
+    // Without a network, the follow-ups stay as they were, too.
+    if ((error as ServiceError).status === 0) throw error;
+    // All follow-ups are shown: a kept promise may have been taken up again.
+    return { kept: [] };
+  }
 };
 
 const REST: Read[] = [
