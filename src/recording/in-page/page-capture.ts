@@ -67,7 +67,7 @@ export class PageCapture implements Capture {
       marks: [...session.marks],
       draft: cutLiveText(session.liveText),
       language: session.language,
-      recordedAt: Date.now(),
+      recordedAt: new Date(),
       hasEnded: this.isEnding,
     });
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });

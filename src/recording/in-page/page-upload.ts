@@ -3,10 +3,8 @@ import { newKey } from '../../net';
 import { PAGE_MINIMUM_BYTES, type WebUploadPayload } from '../../pipeline';
 import { cutLiveText, TITLE, upload, type Origin, type UploadResult } from '../upload';
 
-type PayloadOrigin = Pick<Origin, 'clientRef' | 'marks' | 'liveText' | 'language'> & {
-  /** The end of a recording that an ended page has left, in ms since the epoch. */
-  recordedAt?: number;
-};
+/** `recordedAt`: the end of a recording that an ended page has left. */
+type PayloadOrigin = Pick<Origin, 'clientRef' | 'marks' | 'liveText' | 'language'> & { recordedAt?: Date };
 
 export function webPayload(sound: Blob, seconds: number, origin?: PayloadOrigin): WebUploadPayload {
   return {
@@ -17,11 +15,7 @@ export function webPayload(sound: Blob, seconds: number, origin?: PayloadOrigin)
     client_ref: origin?.clientRef ?? newKey(),
     dft: cutLiveText(origin?.liveText),
     language: origin?.language ?? 'zh',
-    metadata: JSON.stringify({
-      marks: origin?.marks ?? [],
-      capture_engine: 'media_recorder',
-      recorded_at: origin?.recordedAt && new Date(origin.recordedAt),
-    }),
+    metadata: JSON.stringify({ marks: origin?.marks ?? [], capture_engine: 'media_recorder', recorded_at: origin?.recordedAt }),
   };
 }
 

@@ -16,7 +16,7 @@ export interface StoredNotes {
   draft: string;
   language: string;
   /** The time of these notes, and so about the end of the recording. Absent in those of older versions. */
-  recordedAt?: number;
+  recordedAt?: Date;
   /** A second copy of the first slice: a recording without its file header can't be played. */
   beginning?: ArrayBuffer;
   /** The user has ended the recording. */
