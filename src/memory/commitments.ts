@@ -95,14 +95,15 @@ export function commitmentRing({ paint, reload, followUpOf, wanted, signal }: Ri
     if (!isNewest()) return;
     isReady = true;
     hasFailed = !list;
+    const before = firstGroup();
     // After a failure, the previous data stay.
     if (figures) last.portrait = inForm(figures, { numbers: ['fulfillment_rate', 'total_commitments'] });
     if (list) last.all = listOf(list.commitments, { texts: ['id', 'person_name', 'content', 'due', 'made_at_record'] });
     if (list && !chosen) {
       chosen = firstGroup();
-      // Its rows may take the place of another group's.
       const shown = $('#kx-cring-rows');
-      if (shown) ignoreTaps(shown);
+      // Its rows take the place of another group's.
+      if (shown && chosen !== before) ignoreTaps(shown);
     }
     paint();
   };
