@@ -12,8 +12,6 @@ const BOUNCE_MS = 150;
 const NEAR_PX = 24;
 
 let last = { x: 0, y: 0, at: -Infinity, isBack: false };
-/** When the finger or mouse button went down. */
-let pressedAt = -Infinity;
 let hasChanged = false;
 /** The last tap has repeated the one before, though nothing had changed: the user is impatient. */
 let isRepeated = false;
@@ -68,15 +66,15 @@ function follows({ clientX, clientY, timeStamp }: MouseEvent, ms: number): boole
 }
 
 /** Back buttons have the same name on all screens, and the same place on most. */
-const isBack = ({ target }: Event) => (target as Element).closest('[aria-label=返回]') !== null;
+const isBack = ({ target }: Event) => (target as Element).closest('[aria-label^=返回]') !== null;
 
 /** True for a tap that steps back again: it is meant for whichever screen the last one has led to. */
 const stepsOn = (event: Event) => last.isBack && isBack(event);
 
 /** True for a tap that is meant for nothing. The next one is judged as if it hadn't been. */
 function isVoid(event: MouseEvent): boolean {
-  if (stepsOn(event)) return pressedAt - last.at < BOUNCE_MS;
-  return pressedAt - unasked.at < UNSEEN_MS && unasked.element!.contains(event.target as Node);
+  if (stepsOn(event)) return event.timeStamp - last.at < BOUNCE_MS;
+  return event.timeStamp - unasked.at < UNSEEN_MS && unasked.element!.contains(event.target as Node);
 }
 
 /** True for a tap that was meant for what was there before the change. */
@@ -92,6 +90,7 @@ function isLate(event: MouseEvent): boolean {
 
 export function installDoubleTap(): void {
   let isIgnored = false;
+  let leavesNoTrace = false;
   const note = (event: MouseEvent) => {
     // An ignored tap is a sign of impatience only after an overlay has closed by itself. The second tap of a double tap is none, nor is
     // a key that was held to talk: its click comes late.
@@ -103,8 +102,8 @@ export function installDoubleTap(): void {
   };
   // Some controls act on `pointerdown`.
   addEventListener('pointerdown', (event) => {
-    pressedAt = event.timeStamp;
-    isIgnored = isVoid(event) || isLate(event);
+    leavesNoTrace = isVoid(event);
+    isIgnored = leavesNoTrace || isLate(event);
     if (isIgnored) event.stopPropagation();
   }, { capture: true });
   // Disabled buttons get no click.
@@ -112,11 +111,11 @@ export function installDoubleTap(): void {
   addEventListener('click', (event) => {
     // `detail` is 0 for clicks by keyboard, screen reader or script.
     if (event.detail === 0) return;
-    const leavesNoTrace = isVoid(event);
+    leavesNoTrace ||= isVoid(event);
     isIgnored ||= leavesNoTrace || isLate(event);
     if (!leavesNoTrace) note(event);
     if (!isIgnored) return;
-    isIgnored = false;
+    isIgnored = leavesNoTrace = false;
     event.preventDefault();
     event.stopPropagation();
   }, { capture: true });
