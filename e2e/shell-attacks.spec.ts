@@ -5,7 +5,7 @@ import type { Recording } from '../src/core';
 import { settle } from './timing';
 
 // Shells that refuse commands, answer late or never, or still record for an ended page: each recording must be uploaded once,
-// to its owner. The notice of a recording for an ended page opens by itself: taps on 关闭 in its first moment are ignored, keys aren't.
+// to its owner.
 
 test.setTimeout(90_000);
 
@@ -235,7 +235,7 @@ test.describe('the shell', () => {
     await expect(page.getByText('上次录音未结束')).toBeVisible();
     await page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click());
     await page.waitForFunction(() => window.__kx_app.recording);
-    await page.getByRole('button', { name: '关闭' }).press('Enter');
+    await page.getByRole('button', { name: '关闭' }).tap();
     await settle(page);
     expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
   });
@@ -269,7 +269,7 @@ test.describe('the shell', () => {
     for (const fault of ['reject', undefined] as const) {
       await noticeReturns();
       await page.evaluate((stopRecording) => (window.localShell.faults = { stopRecording }), fault);
-      await page.getByRole('button', { name: '关闭' }).press('Enter');
+      await page.getByRole('button', { name: '关闭' }).tap();
       await expect(notice).toHaveCount(0);
     }
     await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
@@ -375,7 +375,7 @@ test.describe('the shell', () => {
     await person.open('/odalen/app/?embed=android');
     await expect(page.getByText('上次录音未结束')).toBeVisible();
     await enoughRecorded(page);
-    await page.getByRole('button', { name: '关闭' }).press('Enter');
+    await page.getByRole('button', { name: '关闭' }).tap();
     await expect(rows(page)).toContainText('没有上传 · 原音仍在本机');
     await recover(page);
     await page.reload();
@@ -395,7 +395,7 @@ test.describe('the shell', () => {
     await expect(page.getByText('上次录音未结束')).toBeVisible();
     await enoughRecorded(page);
     await page.evaluate(() => (window.localShell.faults.stopRecording = 'hang'));
-    await page.getByRole('button', { name: '关闭' }).press('Enter');
+    await page.getByRole('button', { name: '关闭' }).tap();
     await page.reload();
     await recover(page);
     await expect(rows(page)).toContainText('没有上传 · 原音仍在本机');

@@ -78,7 +78,7 @@ export function commitmentRing({ paint, reload, followUpOf, wanted, signal }: Ri
   const firstGroup = () => groupWith(wanted) ?? (['overdue', 'pending'] as const).find((group) => of(group).length);
   // Chosen from the next reply: the last one may not know the promise yet.
   if (wanted) chosen = undefined;
-  let isReady = Boolean(wanted ? groupWith(wanted) : last.all);
+  let isReady = Boolean(wanted ? groupWith(wanted) ?? of('overdue').length : last.all);
   let hasFailed = false;
   setTimeout(() => {
     isReady = true;
