@@ -1,5 +1,7 @@
+import { $$ } from '../dom';
 import { joined, type Correction } from './merge-corrections';
 import { kxConfirmDialog } from '../ui/confirm-dialog';
+import { ignoreTaps } from '../ui/steady-taps';
 
 const SHOWN = 50;
 const LEAD = 12;
@@ -23,7 +25,7 @@ export function withChangesElsewhere(correction: Correction, now: string, name: 
   const { mine, theirs, clashes } = joined(correction, now);
   const [first] = clashes;
   if (!first) return Promise.resolve(mine);
-  return new Promise((resolve) =>
+  return new Promise((resolve) => {
     kxConfirmDialog({
       title: `「${name}」在别处也改过`,
       body: `${clashes.length > 1 ? `共有 ${clashes.length} 处。` : ''}要保留哪边的文字？`,
@@ -32,6 +34,8 @@ export function withChangesElsewhere(correction: Correction, now: string, name: 
       cancelLabel: '继续编辑',
       onOk: (choice) => resolve(choice === 1 ? theirs : mine),
       onCancel: () => resolve(undefined),
-    }),
-  );
+    });
+    // It may come late: a tap that was meant for something else would overwrite the other words.
+    ignoreTaps($$('.kx-cfm-btns').at(-1)!);
+  });
 }
