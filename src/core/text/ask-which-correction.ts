@@ -36,6 +36,6 @@ export function withChangesElsewhere(correction: Correction, now: string, name: 
       onCancel: () => resolve(undefined),
     });
     // It may come late: a tap that was meant for something else would overwrite the other words.
-    ignoreTaps($$('.kx-cfm-btns').at(-1)!);
+    $$('.kx-cfm-choices, .kx-cfm-btns').slice(-2).forEach(ignoreTaps);
   });
 }

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, activeView, fmtDur, isInOverlay, latest, openRecord } from '../../core';
+import { $$, activeView, fmtDur, isInOverlay, latest, openRecord } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { ignoreTaps } from '../../core/ui/steady-taps';
 import { API, read, type ServiceError } from '../../net';
@@ -53,6 +53,6 @@ async function openArchived(session: TranslateSession, recordId: string, events:
   if (!isGone || activeView() !== from || isInOverlay() || !isNewest()) return;
   openSession({ ...session, archived: false }, events);
   // It opens late: a tap that was meant for the list could delete the session.
-  const keys = $('.od-acts');
+  const keys = $$('.od-acts').at(-1);
   if (keys) ignoreTaps(keys);
 }
