@@ -33,7 +33,7 @@ export async function retryImport(task: ImportTask): Promise<void> {
     return (await fileOf(task)) ? sendAgain(task) : toast('原文件引用已失效，请重新选择导入');
   }
   if (!task.recId) return;
-  if (task.state === 'transcribe_failed') return transcribeAgain(task, task.recId);
+  if (task.state === 'transcribe_failed') return makeAnew(task, task.recId);
   // The pending queue requests missing minutes.
   waitFor(task, { id: task.recId });
 }
@@ -52,7 +52,7 @@ async function isStillFailed(task: ImportTask, recId: string): Promise<boolean> 
   return isListed(task) && projectUserState(task) === 'failed';
 }
 
-async function transcribeAgain(task: ImportTask, recId: string): Promise<void> {
+async function makeAnew(task: ImportTask, recId: string): Promise<void> {
   changeTask(task, { state: 'transcribing', pct: 8, err: '' });
   try {
     followWork(task, await reprocess(recId, 'everything'));

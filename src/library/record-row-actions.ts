@@ -1,7 +1,7 @@
-import { kxConfirmDialog, recordings, reprocess, type Recording } from '../core';
+import { kxConfirmDialog } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { alertUser } from '../core/ui/alert-user';
-import { isWorthMinutes, pending } from '../pipeline';
+import { pending, transcribeAgain } from '../pipeline';
 import { setRetrying } from './list-screen';
 import { closeRow } from './row-gestures';
 
@@ -19,17 +19,9 @@ export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): vo
   });
 }
 
-const lacksOnlyMinutes = ({ metadata, transcript, transcript_preview }: Recording) =>
-  metadata?.summary_failed === true &&
-  !metadata.asr_failed &&
-  !metadata.pipeline_failed &&
-  isWorthMinutes({ transcript: transcript || transcript_preview });
-
 /** Has the service process a recording again, and follows its progress. */
 export async function reprocessRecord(id: string): Promise<void> {
-  const record = recordings.get(id);
-  // `pending` requests missing minutes by itself. A new transcript would overwrite corrections.
-  pending.enqueue(record && lacksOnlyMinutes(record) ? record : await reprocess(id, 'everything'));
+  pending.enqueue(await transcribeAgain(id));
 }
 
 async function retry(id: string): Promise<void> {

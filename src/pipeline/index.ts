@@ -1,5 +1,5 @@
 export { follow, followRecord } from './minutes/follow-record';
-export { claimNative, discardNative, isOwnerless, listedRecordings } from './uploads/native-recordings';
+export { claimNative, discardNative, isOwnerless, listAll, listedRecordings } from './uploads/native-recordings';
 export { nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export { openNotes, unendedNative } from './uploads/open-notes';
 export type { SendOptions, Unsent } from './uploads/first-try';
@@ -10,6 +10,7 @@ export { pending } from './minutes/pending-queue';
 export { countsAsTry, isServiceReachable } from './uploads/network';
 export { postRecording } from './uploads/post-recording';
 export { hasFinalMinutes, isComplete, isWorthMinutes } from './minutes/record-state';
+export { transcribeAgain } from './minutes/transcribe-again';
 export { rereadList } from './reread-list';
 export { afterFailure, isDue } from './uploads/retry-policy';
 export { concernsAll, messageOf, uploadError, stopAfter, verdictOf, type Verdict } from './uploads/verdict';

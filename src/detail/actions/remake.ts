@@ -1,5 +1,5 @@
 import { hasMinutes, recordings, reprocess, toast, type Recording } from '../../core';
-import { pending } from '../../pipeline';
+import { isWorthMinutes, pending, transcribeAgain } from '../../pipeline';
 import { tellFailure } from '../failure-text';
 import { isUnfinished } from '../keep-fresh';
 import { repaint } from '../shown';
@@ -17,8 +17,9 @@ export async function remake({ id }: Recording, what: 'minutes' | 'everything', 
   remaking.add(id);
   repaint();
   try {
-    const made = await reprocess(id, what);
-    const isUnderWay = !hasMinutes(made) && isUnfinished(made);
+    const made = await (what === 'everything' ? transcribeAgain(id) : reprocess(id, what));
+    // The queue requests minutes that are missing beside a transcript.
+    const isUnderWay = !hasMinutes(made) && (isUnfinished(made) || (what === 'everything' && isWorthMinutes(made)));
     // The queue also reports the result after the user has left this screen.
     if (isUnderWay) pending.enqueue(made);
     if (hasMinutes(made) || isUnderWay) await recordings.refresh(id);

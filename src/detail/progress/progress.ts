@@ -1,5 +1,5 @@
-import { App, hasMinutes, navigateTo, on, publish, recordings, reprocess, toast, type Recording } from '../../core';
-import { hasFinalMinutes, pending, type PendingEvent } from '../../pipeline';
+import { App, hasMinutes, navigateTo, on, publish, recordings, toast, type Recording } from '../../core';
+import { hasFinalMinutes, pending, transcribeAgain, type PendingEvent } from '../../pipeline';
 import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
 import { failureOf, type FailureReason } from './texts';
@@ -209,7 +209,7 @@ export async function retryProcessing(): Promise<void> {
 
 async function makeAgain(retried: Progress): Promise<void> {
   const { recId, kind, title, dur, draft } = retried;
-  const record = await reprocess(recId, 'everything');
+  const record = await transcribeAgain(recId);
   Object.assign(retried, { step: 1, failure: null, since: Date.now() });
   pending.enqueue({ ...record, title: record.title || title, duration_sec: record.duration_sec || dur }, kind, { draft });
 }

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recordings, reprocess, toast } from '../../core';
+import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recordings, toast } from '../../core';
 import type { Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { whenUserLeaves } from '../../net';
-import { pending, uploadQueue, type PendingEvent } from '../../pipeline';
+import { pending, transcribeAgain, uploadQueue, type PendingEvent } from '../../pipeline';
 import './processing-card.css';
 
 // The progress of the last recording: transcribing, ready or failed. The pending queue reports it, or a script outside
@@ -111,7 +111,7 @@ async function retry(recId?: string): Promise<void> {
     return void uploadQueue.scan('manual');
   }
   try {
-    pending.enqueue(await reprocess(recId, 'everything'));
+    pending.enqueue(await transcribeAgain(recId));
   } catch {
     toast('这次没能重新整理，原音仍在，请稍后再试');
   }
