@@ -205,6 +205,43 @@ test.describe('the shell', () => {
     await expect(page.getByText('录音已经开始')).toBeVisible();
   });
 
+  for (const [what, savingMin, busyMin, refusal, waits, outcome] of [
+    ['the next one begins afterwards', 2, 2, 'busy', '02:05', '录音中'],
+    ['the next one begins once the page has had that finished', 0, 0, 'busy', '00:10', '录音中'],
+    ['if it lists that for good, nothing begins by itself after a long call', 60, 20, 'busy', '05:05', '还不能开始录音'],
+    ['a missing permission is reported at once', 2, 60, 'RECORD_AUDIO', '', '还不能使用麦克风'],
+  ] as const) {
+    test(`is saving a recording for an ended page: ${what}`, async ({ page, person }) => {
+      await page.clock.install();
+      await person.putInShell();
+      await page.addInitScript(([saving, busy, message]) => addEventListener('DOMContentLoaded', () => {
+        const shell = window.KestroNative!;
+        const { startRecording, listRecoverable } = shell;
+        const isBefore = (minutes: number) => performance.now() < minutes * 60_000;
+        // It was killed, too: only the page's recovery ends the saving.
+        let isStuck = saving === 0;
+        if (isStuck) localStorage.setItem('kx_native_recordings', '{"old":{"clientRef":"old"}}');
+        shell.startRecording = async () => (isStuck || isBefore(busy) ? Promise.reject(new Error(message)) : startRecording!());
+        shell.recoverRecording = async () => {
+          if (!isStuck) throw new Error('busy');
+          isStuck = false;
+          return { id: 'old', durationSec: 60 };
+        };
+        shell.listRecoverable = async () => (isStuck || isBefore(saving) ? { items: [{ id: 'old', state: 'finalizing' }] } : listRecoverable!());
+      }), [savingMin, busyMin, refusal] as const);
+      await person.open('/odalen/app/?embed=android');
+      await page.locator('.phone-recbtn').tap();
+      if (waits) {
+        await expect(page.getByText('稍后自动开始')).toBeVisible();
+        await page.clock.runFor(waits);
+      }
+      await expect(page.getByText(outcome, { exact: true })).toBeVisible();
+      if (outcome === '录音中') return;
+      await page.clock.runFor('20:00');
+      expect(await page.evaluate(() => window.__kx_app.recording)).toBe(false);
+    });
+  }
+
   test('is uploading a recording that the user deletes: it is deleted when it has arrived', async ({ page, person, site }) => {
     await person.openInShell();
     await record(page, 2);

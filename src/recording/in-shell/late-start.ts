@@ -1,5 +1,6 @@
-import { App, kxConfirmDialog, toast } from '../../core';
-import { isOwn, recordingOwner } from '../../pipeline';
+import { App, classifyError, kxConfirmDialog, toast } from '../../core';
+import { userSignal } from '../../net';
+import { follow, isOwn, listAll, recordingOwner } from '../../pipeline';
 import { setIdleLabel } from '../record-row';
 import { openNative } from '../recording';
 import type { RecordingSession } from '../session';
@@ -25,9 +26,13 @@ export async function startLate(error: unknown): Promise<RecordingSession | null
     }
     // Not awaited: the upload of the old recording may take an hour, and only its end matters here.
     if (stray && !hasEnded) void endStray(stray);
+    // Only the user can give the permission.
+    if (classifyError(error) === 'mic-blocked') throw error;
     const { ending } = shellRecorder;
-    if (!ending) throw error;
-    if (!(await isStillWantedAfter(ending)) || !isOwn(owner)) return null;
+    if (!ending && !(await isSavingOld())) throw error;
+    if (!(await isStillWantedAfter(ending ?? whenOldIsSaved())) || !isOwn(owner)) return null;
+    // A talk has lasted longer: by now, nobody expects a recording to begin.
+    if (!ending && performance.now() > LONGEST_OLD_ENDING_MS + 2 * LIST_AGAIN_MS) throw error;
     try {
       return await openNative();
     } catch (refusal) {
@@ -36,10 +41,22 @@ export async function startLate(error: unknown): Promise<RecordingSession | null
   }
 }
 
+/** From the page's start. A shell that was killed while saving a recording may list it as being saved for good. */
+const LONGEST_OLD_ENDING_MS = 300_000;
+const LIST_AGAIN_MS = 2000;
+
+/** The shell may still be saving a recording for an ended page: only its list tells that. */
+const isSavingOld = async () =>
+  performance.now() < LONGEST_OLD_ENDING_MS && (await listAll().catch(() => undefined))?.some(({ state }) => state === 'finalizing');
+
+/** Not noted as the recorder's ending: the recovery, which may have to finish that recording, would wait too. */
+const whenOldIsSaved = () =>
+  follow(async () => ((await isSavingOld()) ? 'wait' : 'saved'), { signal: userSignal(), pauseMs: () => LIST_AGAIN_MS, until: Infinity });
+
 /** Cancels the waiting start; null for none. */
 let giveUp: (() => void) | null = null;
 
-async function isStillWantedAfter(ending: Promise<void>): Promise<boolean> {
+async function isStillWantedAfter(ending: Promise<unknown>): Promise<boolean> {
   const restoreLabel = setIdleLabel('上一段录音正在保存 · 稍后自动开始');
   const isWanted = await new Promise<boolean>((resolve) => {
     giveUp = () => resolve(false);
