@@ -1,7 +1,6 @@
-import { $$ } from '../dom';
 import { joined, type Correction } from './merge-corrections';
 import { kxConfirmDialog } from '../ui/confirm-dialog';
-import { ignoreTaps } from '../ui/steady-taps';
+import { noteUnasked } from '../ui/double-tap';
 
 const SHOWN = 50;
 const LEAD = 12;
@@ -26,7 +25,8 @@ export function withChangesElsewhere(correction: Correction, now: string, name: 
   const [first] = clashes;
   if (!first) return Promise.resolve(mine);
   return new Promise((resolve) => {
-    kxConfirmDialog({
+    // It may come late: a tap that was meant for something else would overwrite the other words.
+    noteUnasked(kxConfirmDialog({
       title: `「${name}」在别处也改过`,
       body: `${clashes.length > 1 ? `共有 ${clashes.length} 处。` : ''}要保留哪边的文字？`,
       choices: [`我的：${differing(first.mine, first.theirs)}`, `别处的：${differing(first.theirs, first.mine)}`],
@@ -34,8 +34,6 @@ export function withChangesElsewhere(correction: Correction, now: string, name: 
       cancelLabel: '继续编辑',
       onOk: (choice) => resolve(choice === 1 ? theirs : mine),
       onCancel: () => resolve(undefined),
-    });
-    // It may come late: a tap that was meant for something else would overwrite the other words.
-    $$('.kx-cfm-choices, .kx-cfm-btns').slice(-2).forEach(ignoreTaps);
+    }));
   });
 }

@@ -23,8 +23,8 @@ declare global {
 
 let dialogs = 0;
 
-/** Asks for a confirmation. Calls exactly one of the callbacks, after the dialog has closed. */
-export function kxConfirmDialog(options: ConfirmDialogOptions): void {
+/** Asks for a confirmation. Calls exactly one of the callbacks, after the dialog has closed. Returns the dialog. */
+export function kxConfirmDialog(options: ConfirmDialogOptions): HTMLElement {
   let chosen = options.choices?.length ? (options.selectedIndex ?? 0) : undefined;
   if (chosen !== undefined && !options.choices?.[chosen]) chosen = undefined;
   let confirmed = false;
@@ -68,4 +68,5 @@ export function kxConfirmDialog(options: ConfirmDialogOptions): void {
     </div>`,
     element,
   );
+  return element;
 }

@@ -38,6 +38,9 @@ export function noteOpening(): void {
 /** Call it when something appears that the user hasn't asked for: no tap on it counts until they can have seen it. */
 export function noteUnasked(element: Element): void {
   unasked = { element, at: performance.now() };
+  // Its buttons don't look pressed meanwhile.
+  element.classList.add('unseen');
+  setTimeout(() => element.classList.remove('unseen'), UNSEEN_MS);
 }
 
 /** Call it when an earlier screen is shown again, which the user knows. */

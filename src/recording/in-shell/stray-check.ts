@@ -1,5 +1,5 @@
 import { $, App, emit, fmtDur, showError, toast } from '../../core';
-import { ignoreTaps } from '../../core/ui/steady-taps';
+import { noteUnasked } from '../../core/ui/double-tap';
 import { loadTokens, within } from '../../net';
 import { isOwn, isOwnerless, nativeNote, noteNative, recordingOwner, UNKNOWN, uploadQueue } from '../../pipeline';
 import { beginNative } from '../recording';
@@ -46,7 +46,7 @@ function ask(stray: RecordingSession): void {
     },
   });
   // A tap that was meant for the list would end the recording of a meeting.
-  ignoreTaps($('#kxRecErr [data-act=close]')!);
+  noteUnasked($('#kxRecErr')!);
 }
 
 /** A slow answer must not keep the user waiting: the session itself notices later when its recorder has ended. */
