@@ -266,7 +266,7 @@ test('a recording is uploaded even if the recorder never reports its end and the
   expect(site.service.shownRecords(person.phone)[0]!.duration_sec).toBeGreaterThan(2.5);
 });
 
-test('a recording of a killed page is recovered even if the database fails at first', async ({ page, person, site }) => {
+test('a recording of a killed page is recovered days later with its own date, even if the database fails at first', async ({ page, person, site }) => {
   await page.clock.install();
   await person.open();
   await record(page, 3);
@@ -279,10 +279,12 @@ test('a recording of a killed page is recovered even if the database fails at fi
   });
   await page.reload();
   await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+  await page.clock.fastForward(3 * 86_400_000);
   await page.clock.runFor(4000);
   await makeRoom(page);
   await page.clock.runFor(15_000);
   await expect(rows(page)).toContainText(/等待上传|正在/);
+  await expect(rows(page)).not.toContainText('今天');
   await scanLater(page);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });

@@ -370,6 +370,9 @@ test('a lecture that the service deleted before it was archived is saved again f
     .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text))
     .toEqual(['one two three four']);
   await expect.poll(storedTalks).toBe('');
+  const { created_at, metadata } = site.service.shownRecords(person.phone)[0]!;
+  const lateMs = new Date(created_at!).getTime() - new Date(metadata!.recorded_at!).getTime();
+  expect(Math.round(lateMs / 86_400_000)).toBe(8);
 });
 
 test('a lecture that another window has saved meanwhile isn’t saved twice', async ({ page, person, site, context }) => {

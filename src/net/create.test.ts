@@ -30,6 +30,14 @@ test('a request that is repeated after a lost reply has the same key', async () 
   expect(new Set([first, other, await make('a', made), await make('b', made), await make('a', made)]).size).toBe(5);
 });
 
+test('a repeated request for the same thing has the same key, though its body tells a later date', async () => {
+  service.reset(() => new Response('', { status: 502 }));
+  window.fetch = patchedFetch as typeof fetch;
+  for (const date of [1, 2]) await create('/api/v1/kestrix/records', { date }, undefined, 'talk').catch(() => undefined);
+  const [first, second] = service.calls.map(({ headers }) => headers.get('Idempotency-Key'));
+  expect(second).toBe(first);
+});
+
 test.each([true, false])('an automatic reload waits for the outcome of a change: ok = %s', async (ok) => {
   service.reset(() => Response.json({ ok }));
   const sending = send('POST', '/api/v1/kestrix/preferences');

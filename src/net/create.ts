@@ -8,10 +8,18 @@ const SAME_MS = 10 * 60_000;
 /** Idempotency keys of requests without an answer, by address and body. */
 const unansweredOf = perUser(() => new Map<string, string>());
 
-/** Creates something on the service. A repeated request (double tap, lost answer) has the same key, so only one is created. */
-export async function create<Data extends object>(address: string, body: object, options?: Omit<SendOptions, 'key'>): Promise<Data> {
+/**
+ * Creates something on the service. A repeated request (double tap, lost answer) has the same key, so only one is created. `what`
+ * identifies it where the body may differ from the first request's.
+ */
+export async function create<Data extends object>(
+  address: string,
+  body: object,
+  options?: Omit<SendOptions, 'key'>,
+  what = JSON.stringify(body),
+): Promise<Data> {
   const unanswered = unansweredOf();
-  const wish = address + JSON.stringify(body);
+  const wish = address + what;
   const known = unanswered.get(wish);
   const key = known ?? newKey();
   if (!known) {

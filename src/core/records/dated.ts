@@ -4,7 +4,8 @@ import type { Recording } from './recording';
 
 export const isFromCard = ({ metadata }: Recording) => metadata?.import_source_kind === 'pen';
 
-const LATE_MS = 3_600_000;
+/** A recording that arrives this long after its end tells its own date, too. */
+export const LATE_MS = 3_600_000;
 /** No recording waits that long for its upload: the phone's clock was wrong, perhaps in 1970. */
 const UNLIKELY_MS = 365 * 86_400_000;
 

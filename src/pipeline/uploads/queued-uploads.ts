@@ -25,6 +25,8 @@ export interface EnqueueUpload {
   id?: number;
   /** No upload has failed yet: the first one needn't wait. */
   isUntried?: boolean;
+  /** When the recording was made, if that was before now. */
+  madeAt?: number;
 }
 
 /** Adds a recording. True once it is on disk; false when the page holds it in memory, where it waits like any other. */
@@ -32,7 +34,7 @@ export async function enqueue(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
   // Without a sign-in, the service hasn't seen the recording yet.
-  { error, stopped, owner = recordingOwner(), copy, whenSafe, id = newId(), isUntried = !loadTokens().access }: EnqueueUpload = {},
+  { error, stopped, owner = recordingOwner(), copy, whenSafe, id = newId(), isUntried = !loadTokens().access, madeAt }: EnqueueUpload = {},
 ): Promise<boolean> {
   // The shell's recording may be queued already, as unfinished. Two rows would share one sound, and deleting either loses it.
   if ('id' in payload) await removeSame({ id, payload });
@@ -43,7 +45,7 @@ export async function enqueue(
     retries: 0,
     maxRetries: MAX_TRIES,
     nextRetryAt: isUntried ? now : now + FIRST_DELAY_MS,
-    createdAt: now,
+    createdAt: madeAt ?? now,
     userId: owner,
     ...(error && { lastError: cutMessage(error) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),

@@ -34,7 +34,8 @@ async function queue({ notes, sound, seconds, lostSeconds }: LeftBehind, done: (
   }
   const payload = webPayload(sound, seconds, { ...notes, liveText: notes.draft });
   const copy = { savedSec: () => seconds, drop: done };
-  void uploadQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy });
+  // It may be found days later.
+  void uploadQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy, madeAt: notes.recordedAt?.getTime() });
   if (!isOwn(notes.owner)) return false;
   warnOfLostSound(lostSeconds);
   // A page closed during the upload has lost nothing: the user needn't be told.

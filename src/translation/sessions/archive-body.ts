@@ -1,4 +1,5 @@
-import { beginningOf, type Recording } from '../../core';
+import { beginningOf, timeOf, type Recording } from '../../core';
+import { LATE_MS } from '../../core/records/dated';
 import { languagesOf, whenTranslated, type TranslateSession } from './session';
 
 const MAX_TEXT = 100_000;
@@ -31,6 +32,12 @@ export function archiveBody(session: TranslateSession): Omit<Recording, 'id'> {
       trans: dst,
       speaker: spoken ? (dir === 'me' ? '我' : '对方') : '',
     })),
-    metadata: { source: kind, lang_pair: `${source}:${target}`, template: spoken ? 'conversation' : '', translate_session_id: id },
+    metadata: {
+      source: kind,
+      lang_pair: `${source}:${target}`,
+      template: spoken ? 'conversation' : '',
+      translate_session_id: id,
+      ...(Date.now() - timeOf(session) > LATE_MS && { recorded_at: created_at }),
+    },
   } as Omit<Recording, 'id'>;
 }

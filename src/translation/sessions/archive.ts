@@ -33,7 +33,9 @@ async function archive(session: TranslateSession, say: Say, isNew: boolean): Pro
   try {
     // An earlier attempt may have created the recording, and failed before the session was changed.
     const earlier = isNew ? undefined : await findRecording(session.id);
-    const { id } = earlier ?? wellFormed(await create<Recording>(API.records, archiveBody(session)));
+    // After the deletion of its recording, a session gets another one.
+    const what = `${session.id} ${session.record_id ?? ''}`;
+    const { id } = earlier ?? wellFormed(await create<Recording>(API.records, archiveBody(session), undefined, what));
     if (!id) throw new ServiceError('建档失败', 200, 'NO_RECORD');
     await send('PATCH', API.translateSession(session.id), { record_id: id, archived: true });
     say('已存档 · 双语纪要生成中，见 翻译记录');

@@ -16,6 +16,8 @@ export interface OwnTalk {
   /** Begins with the time at which the talk began. */
   id: string;
   owner?: string;
+  /** For a talk that an earlier visit couldn't save. */
+  endedAt?: string;
   /** It has been sent. Without an answer, the service may have it all the same. */
   sent?: boolean;
 }

@@ -43,7 +43,7 @@ async function sendAndArchive(talk: OwnTalk, draft: SessionDraft, say?: Say): Pr
   storeTalk({ ...kept, sent: true });
   const session = earlier ?? sessionOf({ ...draft, ...(await create<TranslateSession>(API.translateSessions, draft)) });
   storeTalk({ ...kept, sent: true, session: session.id });
-  return archiveSession(session, say, !earlier);
+  return archiveSession({ ...session, created_at: talk.endedAt ?? session.created_at }, say, !earlier);
 }
 
 /** The session of an earlier attempt whose answer was lost. */
@@ -98,7 +98,9 @@ async function saveLost(talk: KeptTalk): Promise<boolean> {
   const whole = withoutGaps(draft ?? talk.draft);
   storeTalk({ ...talk, draft: whole });
   await dropUnheard(id).catch(() => undefined);
-  return saveQuietly({ id, owner }, whole);
+  // The date of the session would be that of its arrival, perhaps days later.
+  const endedAt = new Date(parseInt(id) + (whole.duration_sec ?? 0) * 1000).toISOString();
+  return saveQuietly({ id, owner, endedAt }, whole);
 }
 
 /** True when the service answers, but hasn't taken the rest of the audio for an hour: the talk is saved without that. */
