@@ -3,6 +3,7 @@ import type { LocalService } from '../local/service';
 import type { Recording } from '../src/core/records/recording';
 import { silence } from '../local/service/silence';
 import { endlessAnimations } from './endless-animations';
+import { listen } from './listener';
 import { moveClock, scanLater } from './upload-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
@@ -266,6 +267,29 @@ test('the minutes of an open recording in progress are shown before the last ste
   // Made anew, before the last step too.
   await advance(page, id, { ...transcribed, summary: '周五发布。' });
   await expect(summary).toContainText('周五发布。');
+});
+
+test('minutes that come before the last step are announced then, from one answer of the service, and not again at the end', async ({
+  page, person, site,
+}) => {
+  const heard = await listen(page);
+  site.service.stepMs = 1e9;
+  await person.open();
+  const id = await upload(page, '周会');
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await expect(page.getByText(/^生成转写 · /)).toBeVisible();
+  await page.route(`**/records/${id}`, (route) => route.abort());
+  const news = { id, transcript: '第一句话。', summary: '周四发布。', enrichment_status: 'processing' };
+  await page.route(`**/records/${id}`, (route) => route.fulfill({ json: { ok: true, data: news } }), { times: 1 });
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText('周四发布。');
+  const told = async () => (await heard()).said.filter((text) => text.startsWith('纪要已生成'));
+  await expect.poll(told).toHaveLength(1);
+  await page.goBack();
+  await advance(page, id, { ...news, summary: '周四发布新版。', enrichment_status: 'done' });
+  await expect.poll(() => states(page)).toEqual([]);
+  await settle(page);
+  expect(await page.getByText('纪要已生成 · 查看').count()).toBe(0);
 });
 
 test('while minutes are made, no animation is endless, but the running step goes on blinking', async ({ page, person, site }) => {

@@ -8,6 +8,7 @@ import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { keepingTapsSteady } from '../core/ui/keeping-taps-steady';
+import { pending } from '../pipeline';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab, followChat } from './ask/ask-tab';
 import { chatAbout } from './ask/recording-chat';
@@ -174,6 +175,7 @@ function paint(visit: Visit): void {
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
   if (shown.tab === 'chat') followChat();
   if (shown.tab === 'chat' && !document.hidden) chatAbout(content.of).noteSeen();
+  if (shown.tab === 'summary' && !document.hidden && content.record) pending.noteSeen(content.record);
   if (shown.tab === 'summary' && isOtherTab) renewFurtherData();
 }
 

@@ -26,8 +26,12 @@ export interface PendingEntry {
   expiredAt?: number;
   /** The last remaining time shown, in seconds: it never grows. */
   _lastRemain?: number;
-  /** The open record was reloaded when its transcript became ready; true if its minutes were there too. */
+  /** The open record was renewed when its transcript became ready; true if its minutes were there too. */
   _segLoaded?: boolean;
+  /** The summary that is being made anew. */
+  oldSummary?: string;
+  /** The user has seen the minutes during the further processing. */
+  areSeen?: boolean;
   /** False when the user wanted no minutes for an import. */
   wantsSummary?: boolean;
 }

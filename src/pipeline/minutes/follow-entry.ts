@@ -29,7 +29,7 @@ export async function followEntry(entry: PendingEntry): Promise<void> {
   const scope = new AbortController();
   following.set(entry, scope);
   const end = await followRecord(entry.recId, async (record, asked) => {
-    const isFinished = await processAnswer(entry, record);
+    const isFinished = await processAnswer(entry, record, asked);
     // Stored before the end is announced: listeners find the new data in the lists and in the open record.
     if (isFinished) recordings.put(record, asked);
     return isFinished;
@@ -59,14 +59,15 @@ async function askForMinutes(entry: PendingEntry, record: Recording): Promise<bo
 }
 
 /** Applies one answer about the record. True when it is the final one. */
-async function processAnswer(entry: PendingEntry, record: Recording): Promise<boolean> {
+async function processAnswer(entry: PendingEntry, record: Recording, asked: number): Promise<boolean> {
   // The user has deleted the recording, and the service hasn't confirmed. It may still refuse: keep following.
   if (recordings.isHidden(entry.recId)) return false;
   entry.lastPollAt = Date.now();
   if (hasReadableDraft(record) && !entry.draftSeen) {
     Object.assign(entry, { draftSeen: true, draftDecisions: countOf(record.decisions), draftTodos: countOf(record.todos) });
     announce({ recId: entry.recId, state: entry.state, draftJustReady: true });
-    refresh(entry);
+    if (isOpen(entry)) recordings.put(record, asked);
+    else rereadList();
   }
   const isIncomplete = lacksMinutes(entry, record);
   const state = isIncomplete ? 'summarizing' : stateOf(record);
@@ -79,7 +80,7 @@ async function processAnswer(entry: PendingEntry, record: Recording): Promise<bo
   const isNews = entry._segLoaded !== areMinutesFinal || record.summary !== recordings.get(entry.recId)?.summary;
   if (state === 'summarizing' && isOpen(entry) && isNews) {
     entry._segLoaded = areMinutesFinal;
-    void recordings.refresh(entry.recId);
+    recordings.put(record, asked);
   }
   return isIncomplete && askForMinutes(entry, record);
 }
@@ -87,12 +88,6 @@ async function processAnswer(entry: PendingEntry, record: Recording): Promise<bo
 /** The transcript is the end where the user wants no minutes. */
 function isFinal({ wantsSummary }: PendingEntry, state: RecordState): boolean {
   return state === 'done' || state === 'tr_failed' || (state === 'summarizing' && wantsSummary === false);
-}
-
-/** Reloads the record when it is open, else the list. */
-function refresh(entry: PendingEntry): void {
-  if (isOpen(entry)) void recordings.refresh(entry.recId);
-  else rereadList();
 }
 
 function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
@@ -109,7 +104,7 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   rereadList();
   // From now on the sound comes from the service.
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
-  if (Date.now() - entry.startedAt > NEWS_MS) return;
+  if (entry.areSeen || Date.now() - entry.startedAt > NEWS_MS) return;
   if (entry.state === 'done' && hasWanted(entry, record)) notifyReady(entry, record);
   // The row of an expired entry has shown the failure before.
   else if (!document.hidden && !entry.expiredAt) showFailToast(entry.recId);

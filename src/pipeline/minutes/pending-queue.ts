@@ -1,17 +1,23 @@
-import { emit, navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../../core';
+import { emit, navigateTo, on, openRecord, publish, recordings, showReadyToast, stateOf, type Recording } from '../../core';
 import { recordingHere } from '../../core/places/place';
 import { whenUserLeaves } from '../../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
-import { addEntry, entryOf, forgetEntries, liveTextOf, pendingEntries, restoreEntries } from './pending-entries';
+import { addEntry, entryOf, forgetEntries, liveTextOf, pendingEntries, restoreEntries, saveEntries } from './pending-entries';
 import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from '../types';
+import { hasFinalMinutes } from './record-state';
 import { clearPlaceholder, placeholderNativeIds, placeholderRows, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
 
 function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
   const known = entryOf(record.id);
-  if (known && !known.expiredAt) return;
+  const oldSummary = recordings.get(record.id)?.summary;
+  if (known && !known.expiredAt) {
+    // The user has seen its minutes, and has them made anew.
+    if (known.areSeen) Object.assign(known, { areSeen: false, oldSummary });
+    return saveEntries();
+  }
   if (known) forget(known);
   const entry: PendingEntry = {
     recId: record.id,
@@ -29,6 +35,7 @@ function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: Enq
     draftDecisions: 0,
     draftTodos: 0,
     summaryRetried: false,
+    oldSummary,
     ...(options.wantsSummary === false && { wantsSummary: false }),
   };
   addEntry(entry, options.draft);
@@ -57,6 +64,17 @@ function takeOpened(recId = opened): { entry: PendingEntry; reached: PendingEven
   return entry ? { entry, reached: stepOf(entry) } : undefined;
 }
 
+/** The user sees the minutes of a recording. Then the end of its further processing is no news. */
+function noteSeen(record: Recording): void {
+  const entry = entryOf(record.id);
+  const isNews = hasFinalMinutes(record) && stateOf(record) === 'summarizing' && record.summary !== entry?.oldSummary;
+  if (!entry || entry.areSeen || !isNews) return;
+  entry.areSeen = true;
+  saveEntries();
+  // On their own screen, this only tells screen readers.
+  showReadyToast(record.id);
+}
+
 function rows(): PendingRow[] {
   const entries = pendingEntries().filter(({ recId }) => !recordings.isHidden(recId));
   return [...placeholderRows(), ...entries.map((entry) => entryRow(entry))];
@@ -83,6 +101,7 @@ export const pending = {
   /** Opens a pending recording: its progress, or its minutes once a first version is readable. */
   open,
   takeOpened,
+  noteSeen,
   /** The live captions of a pending recording. */
   draft: liveTextOf,
 };
