@@ -124,6 +124,22 @@ test('drafts that are too old for the list of todos are counted there, and found
   await expect(page.getByRole('dialog', { name: '消息中心' })).toBeVisible();
 });
 
+test('new users are led to their todos, which have no day; a slip can be reopened among many done ones', async ({ page, person }) => {
+  const todos = Array.from({ length: 34 }, (_, index) => ({ title: `事${index}` }));
+  person.has({ title: '周一例会', todos, metadata: { todo_status: Object.fromEntries(todos.slice(0, 31).map((_, index) => [index, 'done'])) } });
+  await person.open();
+  await go(page, 'todohub');
+  await expect(page.getByText('这里空空如也 · 「以后」有 3 件')).toBeVisible();
+  await page.getByRole('button', { name: '去看看' }).tap();
+  await page.getByRole('checkbox', { name: '事33' }).tap();
+  await expect(page.getByText('已完成')).toBeVisible();
+  const read = answerTo(page, /workspace\/todos$/);
+  await page.evaluate(() => window.__kxTodoHubReload());
+  await read;
+  await page.getByRole('button', { name: '已办' }).tap();
+  await expect(page.getByRole('listitem').first()).toContainText('事33');
+});
+
 test('postponing a todo can be undone, also after the first attempt to undo it has failed', async ({ page, person, site }) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
   await person.open();

@@ -1,3 +1,5 @@
+import { workOf } from '../local/service/agent';
+import { drafted } from './drafted';
 import { expect, test } from './site';
 import { settle } from './timing';
 
@@ -98,6 +100,21 @@ test('a message shows its matter on a screen that was left on another filter; a 
     await page.goBack();
     await expect(filter(other)).toBeVisible();
   }
+});
+
+test('a message about a draft of the general chat leads to all that wait there, also those too old for the list of todos', async ({ page, person, site }) => {
+  const account = site.service.store.account(person.phone);
+  const { runs } = workOf(account);
+  drafted(account, '', '新报价');
+  for (let index = 0; index < 50; index++) runs.push({ ...runs[0]!, id: `${index}`, pending_approvals: [], status: 'done' });
+  drafted(account, '', '旧报价');
+  account.shelves.notifications = [message('1', 'approval_pending', '邮件待确认')];
+  await person.open();
+  await page.getByRole('button', { name: /消息中心/ }).tap();
+  await page.getByText('邮件待确认').tap();
+  await page.getByRole('button', { name: '旧报价 · 王总' }).tap();
+  await page.getByRole('button', { name: /^确认发送/ }).tap();
+  await expect.poll(() => workOf(account).sent.map(({ subject }) => subject)).toEqual(['旧报价']);
 });
 
 test('a new message appears in the open message centre', async ({ page, person, site }) => {

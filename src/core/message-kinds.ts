@@ -46,7 +46,7 @@ const opensRecord = (view: string, other = view, of?: string) => ({ payload }: N
 
 /** Categories with their defaults; features replace theirs with `defineMessageKind`. */
 const kinds = new Map<string, MessageKind>(Object.entries({
-  approval_pending: { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm', 'todohub', 'today') },
+  approval_pending: { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm', 'todohub', 'drafts') },
   agent_done: { group: 'summary', icon: 'spark', tag: { text: 'AI成稿', tone: 'g' }, open: opensRecord('summary') },
   export_ready: { group: 'summary' },
   commitment_overdue: { group: 'todo', icon: 'clock', tag: { text: '逾期', tone: 'r' }, open: () => navigateTo('initiatives', 'overdue') },

@@ -1,17 +1,19 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
+import { $, activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, timeOf, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/answers/ask-controls';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
 import { decisionOn, isOffered } from '../../core/drafts/stored-decisions';
 import { hasOverlay } from '../../core/ui/overlay';
+import '../../core/ui/action-row.css';
 import { openPage } from '../../core/ui/page';
+import { openSheet } from '../../core/ui/sheet';
 import { awaited } from '../../core/ui/state';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
 import { followOutcomes, load, shown } from '../confirm/approvals';
-import { decide, isLocked, readRuns } from '../confirm/decide';
-import { idOf, waitingIn, type PendingDraft } from '../confirm/groups';
+import { decide, isLocked, offeredGroups, readRuns } from '../confirm/decide';
+import { actionsIn, idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
 import { doubtAbout, listedDrafts } from '../confirm/screen';
 import { decline, draftText } from '../confirm/text';
@@ -32,18 +34,22 @@ const HEAD = { title: '发送前确认', sub: 'AI 起草 · 经确认后方可�
 
 /**
  * Shows a draft that waits for a decision: to copy it, to change it in the chat, or to refuse it. It is approved on the
- * confirm screen of its recording, or here if it has none.
+ * confirm screen of its recording, or here if it has none. If it `isAny`, the user chooses among all of them.
  */
-export async function openDraft(summary: RunSummary): Promise<void> {
+export async function openDraft(summary: RunSummary, isAny = false): Promise<void> {
   const { record_id: recordId = '' } = summary;
   const isNewest = opening.begin();
   const runs = await withLoaderBar('正在打开草稿', readRuns(recordId, { timeoutMs: 15_000 })).catch(() => undefined);
   // The draft was opened again by a second tap, or the user has left the list.
   if (!isNewest() || activeView() !== 'todohub' || hasOverlay()) return;
   if (!runs) return toast('加载失败，请重试');
+  const offered = isAny ? offeredGroups(recordId, actionsIn(runs)) : [];
+  if (offered.length > 1) return listDrafts(offered);
   const waiting = waitingIn(runs).filter((draft) => isOffered(recordId, idOf(draft)));
-  // Runs in the list have no ids. Without a match by role and time, the first draft of the recording is the best guess.
-  const pending = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at)) ?? waiting[0];
+  // Runs in the list have no ids. Without a match by role and time, the draft of about that time is the best guess.
+  const distance = ({ run }: PendingDraft) => Math.abs(timeOf(run) - timeOf(summary));
+  const pending = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at))
+    ?? waiting.sort((one, other) => distance(one) - distance(other))[0];
   if (!pending) {
     toast('该草稿已处理或已过期');
     emit('drafts-changed');
@@ -96,6 +102,19 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   on('approvals-changed', () => page.update(content()), page.signal);
   void load(recordId, true);
   followOutcomes(page.signal);
+}
+
+/** Lists drafts of the general chat without these buttons: a second tap on one would decide on the next draft unread. */
+function listDrafts(drafts: PendingDraft[]): void {
+  const row = (draft: PendingDraft) => {
+    const { to, subject } = draftOf(draft.approval);
+    const open = () => {
+      sheet.close();
+      void openWithoutRecording(draft);
+    };
+    return html`<button type="button" class="action-row" @click=${open}>${icon('mail')}${[subject, to].filter(Boolean).join(' · ')}</button>`;
+  };
+  const sheet = openSheet(HEAD, html`${drafts.map(row)}`);
 }
 
 /** Shows a draft of the general chat with the buttons that decide on it. */

@@ -33,13 +33,14 @@ let isAllShown = false;
 const FIRST_TODAY = 5;
 const MOST_DONE = 30;
 
-function listed(all: Todo[]): Todo[] {
+function listed(all: Todo[], part = filter): Todo[] {
   const due = (...buckets: Todo['bucket'][]) => buckets.flatMap((bucket) => all.filter((todo) => isOpenTodo(todo) && todo.bucket === bucket));
-  switch (filter) {
+  switch (part) {
     case 'today': return due('overdue', 'today');
     case 'week': return due('week');
     case 'later': return due('later', 'undated');
-    case 'done': return all.map(todos.now).filter(({ status }) => status === 'done').slice(0, MOST_DONE);
+    case 'done': return all.map(todos.now).filter(({ status }) => status === 'done')
+      .sort((one, other) => todos.ticked.lastIndexOf(other.id) - todos.ticked.lastIndexOf(one.id)).slice(0, MOST_DONE);
   }
 }
 
@@ -59,7 +60,10 @@ export function enter(visit: Visit): void {
   const returnToPlace = longList(visit);
   const keepSteady = steadyTaps();
   if (!returning) isAllShown = false;
-  filter = (takeWish(visit) as Filter | undefined) ?? filter;
+  const wish = takeWish(visit);
+  if (wish) filter = 'today';
+  // A message doesn't tell which draft of the general chat it is about.
+  if (wish === 'drafts') void openDraft({}, true);
   const paint = () => {
     if (signal.aborted) return;
     glidingRows(view, '.desk-rows li', () => keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, showAll, load), view)));
@@ -117,7 +121,7 @@ function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () =>
       <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'}
         @click=${() => choose('done')}>已办${iconInText('forward')}</button>
     </div>
-    ${list(listed(all ?? []), showAll, retry)}
+    ${list(listed(all ?? []), choose, showAll, retry)}
     ${aiNote('foot')}
   </div>`;
 }
@@ -126,12 +130,25 @@ const failure = (retry: () => void) =>
   html`<div class="state od-th-list">${icon('warning')}<strong>加载失败</strong>
     <button type="button" class="button primary" @click=${retry}>重试</button></div>`;
 
-function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateResult {
+/** New todos have no day: the part for today would seem to say that there are none. */
+function emptyPart(choose: (filter: Filter) => void): TemplateResult {
+  const open = (todos.list ?? []).map(todos.now);
+  const full = ([['today', '今天'], ['week', '本周'], ['later', '以后']] as const).filter(([part]) => listed(open, part).length > 0);
+  const places = full.map(([part, name]) => `「${name}」有 ${listed(open, part).length} 件`).join('，');
+  return html`<div class="desk-rows od-th-list">
+    <p class="desk-none">这里空空如也 · ${places || '录音或对话后自动生成'}</p>
+    ${full[0]
+      ? html`<ul class="row-block"><li><button type="button" class="more" @click=${() => choose(full[0]![0])}>去看看</button></li></ul>`
+      : nothing}
+  </div>`;
+}
+
+function list(shown: Todo[], choose: (filter: Filter) => void, showAll: () => void, retry: () => void): TemplateResult {
   const drafts = listedDrafts();
   const older = countOlderDrafts();
   if (shown.length + drafts.length + older === 0) {
     if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) {
-      return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
+      return emptyPart(choose);
     }
     return isLoading ? awaited(undefined, 'desk-none od-th-list') : failure(retry);
   }

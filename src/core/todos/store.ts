@@ -68,6 +68,9 @@ export const todos = {
   /** Empty before the first read. */
   counts: {} as TodoCounts,
 
+  /** The ids of the todos that this page has ticked, in this order: the service may list them anywhere among the done ones. */
+  ticked: [] as string[],
+
   /** Whether the list is the service's, not the few todos that the device has cached. */
   get areWhole(): boolean {
     return loaded.counts !== undefined;
@@ -118,8 +121,10 @@ export const todos = {
    * Changes one field of a todo: at once on screen. Rejects when the service refuses the change, which is then taken back.
    * `readTodos` reads the list that the todo was taken from again.
    */
-  change: (todo: KnownTodo, fields: TodoChange, readTodos?: () => Promise<KnownTodo[]>): Promise<void> =>
-    carryOut({ todo, fields, at: Date.now() }, readTodos),
+  change(todo: KnownTodo, fields: TodoChange, readTodos?: () => Promise<KnownTodo[]>): Promise<void> {
+    if (fields.status === 'done') todos.ticked.push(todo.id);
+    return carryOut({ todo, fields, at: Date.now() }, readTodos);
+  },
 };
 
 const readAll = async () => todosOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
@@ -217,6 +222,7 @@ on('record-deleted', rereadSoon);
 whenUserLeaves(() => {
   clearTimeout(rereading);
   changes.clear();
+  todos.ticked = [];
   loaded = {};
   lastRead = ++moment + 1;
   publishList();
