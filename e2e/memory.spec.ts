@@ -131,6 +131,9 @@ test('regenerating the report and scanning for follow-ups are requested once, an
 test('finished follow-ups don\'t interrupt a reflection that was begun in the meantime', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();
+  await go(page, 'initiatives');
+  const kept = page.getByRole('button', { name: /^已兑现/ });
+  await kept.tap();
   await go(page, 'insight');
   const scan = gate();
   site.service.faults.add({ path: 'initiatives/scan', until: scan.opened });
@@ -146,6 +149,7 @@ test('finished follow-ups don\'t interrupt a reflection that was begun in the me
   await page.keyboard.press('Escape');
   await drafts.tap();
   await expect(page.getByText('待跟进的事')).toBeVisible();
+  await expect(kept).toHaveAttribute('aria-pressed', 'false');
 });
 
 test('returning from a recording leads back to the place in the report, also if that can\'t be read again', async ({ page, person, site }) => {
@@ -412,6 +416,9 @@ test('reflection answers and new preferences survive failures and a reload, and 
   await expect(page.locator('.mine')).toHaveCount(0);
   site.service.faults.clear();
   await page.reload();
+  await go(page, 'preferences');
+  await page.getByRole('button', { name: '重点话题' }).tap();
+  await go(page, 'insight');
   await reflect.tap();
   await expect(answer).toHaveValue('怕对方失望');
   // Before the first question, there is nothing to answer.
@@ -432,6 +439,7 @@ test('reflection answers and new preferences survive failures and a reload, and 
   // The field is disabled now: the focus moves to the result.
   await expect(page.locator('#kx-refl-drawer .end')).toBeFocused();
   await page.getByRole('button', { name: '去看看' }).tap();
+  await expect(page.getByRole('button', { name: '全部' })).toHaveAttribute('aria-pressed', 'true');
 
   // Only the reply is lost: saving again doesn't add a second preference.
   await page.getByRole('button', { name: '+ 手动添加' }).tap();
@@ -819,6 +827,24 @@ test('the page points to drafts among the late promises only as long as there ar
   await page.locator('.promise').first().tap();
   await expect(page.getByRole('dialog')).toContainText('顺延');
   await expect(page.getByRole('dialog')).not.toContainText('逾期');
+});
+
+test('a promise that is opened before its draft has been read gets it, and a tap meant for 催办 doesn’t dismiss it', async ({ page, person, site }) => {
+  person.has({ people: ['小林'], todos: [{ title: '发报价', owner: '小林', due: '2026-01-03' }] });
+  await person.open();
+  const line = gate();
+  site.service.faults.add({ path: 'initiatives', method: 'GET', until: line.opened });
+  await go(page, 'initiatives');
+  await page.getByRole('button', { name: '小林：发报价' }).tap();
+  const { x, y } = (await page.getByRole('button', { name: '催办' }).boundingBox())!;
+  line.open();
+  const dismiss = page.getByRole('button', { name: '忽略此跟进' });
+  await dismiss.waitFor();
+  await page.touchscreen.tap(x + 20, y + 20);
+  await settle(page);
+  await expect(dismiss).toHaveText(/忽略此跟进/);
+  await dismiss.tap();
+  await expect(page.getByText('已忽略该跟进')).toBeVisible();
 });
 
 test('an action that is ticked in one report isn\'t ticked in the other', async ({ page, person }) => {

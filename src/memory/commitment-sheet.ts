@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { briefing, type Initiative } from '../assistant';
-import { toast } from '../core';
+import { $, on, toast } from '../core';
+import { noteUnasked } from '../core/ui/double-tap';
 import { openSheet } from '../core/ui/sheet';
 import { API, listOf, send } from '../net';
 import type { Commitment, Group } from './commitments';
@@ -10,7 +11,7 @@ import { adopt, channelName, dismiss, followUpKey, followUpText, failureOf, isAb
 import { typed } from '../core/ui/typed';
 
 /** The actions for one commitment. The sheet stays open until one of them has succeeded. */
-export function openCommitment(commitment: Commitment, group: Group, followUp: Initiative | undefined, changed: () => void): void {
+export function openCommitment(commitment: Commitment, group: Group, draftNow: () => Initiative | undefined, changed: () => void): void {
   const { id, person_name, content = '', due, status, made_at_record, evidence } = commitment;
   const records = [...new Set([made_at_record, ...listOf(evidence, { texts: ['record_id'] }).map(({ record_id }) => record_id)])].filter(Boolean);
   const isKept = group === 'fulfilled' || status === 'fulfilled';
@@ -61,7 +62,8 @@ export function openCommitment(commitment: Commitment, group: Group, followUp: I
     openEvidence({ text: content, evidence_record_ids: records as string[] }, `${person_name ?? ''} · 承诺`);
   };
 
-  const paint = () =>
+  let drafted = draftNow();
+  const paint = (followUp = drafted) =>
     sheet.update(html`<div class="promise-sheet">
       <p class="said">${content}</p>
       ${followUp
@@ -89,4 +91,11 @@ export function openCommitment(commitment: Commitment, group: Group, followUp: I
   const sub = [person_name || '—', isKept ? '' : dueWords(due)].filter(Boolean).join(' · ');
   const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub });
   paint();
+  // Its draft may have been read only after the tap on the commitment.
+  on('briefing-changed', () => {
+    if (busy || drafted || !(drafted = draftNow())) return;
+    paint();
+    // 忽略此跟进 lies where 催办 was.
+    noteUnasked($('.promise-sheet', sheet.element)!);
+  }, sheet.signal);
 }

@@ -154,7 +154,7 @@ export function commitmentRing({ paint, reload, followUpOf, wanted, signal }: Ri
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
     // Each group has a list of its own, which begins at its top.
     return keyed(group, html`<ul>${inPieces(
-      shown.map((commitment) => row(commitment, group, () => openCommitment(commitment, group, followUpOf(commitment.id), reload))),
+      shown.map((commitment) => row(commitment, group, () => openCommitment(commitment, group, () => followUpOf(commitment.id), reload))),
       FIRST_ROWS,
     )}</ul>`);
   };

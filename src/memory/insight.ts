@@ -233,7 +233,7 @@ function followUpButtons(paint: () => void, signal: AbortSignal): FollowUpButton
     tapped = next;
     paint();
   };
-  const open = () => navigateTo('initiatives');
+  const open = () => navigateTo('initiatives', 'overdue');
   const draft = async (action: NextAction) => {
     change({ action });
     const failure = await scan();

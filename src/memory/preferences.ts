@@ -4,6 +4,7 @@ import '../core/ui/chip-line.css';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/moments/on-return';
 import { inPieces } from '../core/lists/in-pieces';
+import { takeWish } from '../core/places/take-wish';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { longList } from '../core/lists/long-list';
@@ -61,6 +62,7 @@ const FIRST_CARDS = 8;
 export function enter(visit: Visit): void {
   const { view, signal } = visit;
   const returnToPlace = longList(visit);
+  kind = takeWish(visit) ?? kind;
   const newest = latest();
   let state: State = 'loading';
   let all: Preference[] = [];

@@ -181,7 +181,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
 function finished({ derived_beliefs: beliefs = [], preferences_created: written = [] }: Reflection, close: () => void): TemplateResult {
   const showPreferences = () => {
     close();
-    navigateTo('preferences');
+    navigateTo('preferences', 'all');
   };
   return html`<section class="card end" tabindex="-1">
     <h3>反思结束</h3>

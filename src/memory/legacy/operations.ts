@@ -29,5 +29,6 @@ export const loadConflicts = renewView('conflicts');
 export const loadPreferences = renewView('preferences');
 export const __kxGraphLoad = renewView('graph');
 
-export const _openCommitSheet = (commitment: Commitment, group: Group) => openCommitment(commitment, group, undefined, loadInitiatives);
+export const _openCommitSheet = (commitment: Commitment, group: Group) =>
+  openCommitment(commitment, group, () => undefined, loadInitiatives);
 export const _openPreferenceAddModal = () => openPreferenceEditor(loadPreferences);
