@@ -257,13 +257,14 @@ test('inside the shell, an import continues after a reload', async ({ page, pers
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-for (const [who, failure] of [['page', 'summary_failed'], ['shell', 'transcribe_failed']] as const) {
+for (const who of ['page', 'shell']) {
   test(`a failed import by the ${who} ends once another device has mended its recording, and a retry overwrites nothing`, async ({ page, person, site }) => {
     const names = ['一.wav', '二.wav', '无人说话.wav'];
     const failed = { metadata: { asr_failed: true } };
     person.has({ id: 'r1', ...failed }, { id: 'r2', ...failed }, { id: 'r3', ...failed });
     const tasks = names.map((name, index) => {
       const common = { name, size: 1, retryable: true };
+      const failure = who === 'page' && index === 0 ? 'summary_failed' : 'transcribe_failed';
       const [id, record] = [`import ${index}`, `r${index + 1}`];
       return who === 'page'
         ? { ...common, tid: id, nativeId: '', native: false, state: failure, pct: 100, recId: record, err: '', generateSummary: true }
@@ -287,9 +288,11 @@ for (const [who, failure] of [['page', 'summary_failed'], ['shell', 'transcribe_
     // The list hasn't told of this one yet.
     Object.assign(second!.final, mended);
     const before = site.service.log.length;
+    await page.evaluate(() => Object.assign(window.KestroNative ?? {}, { retryImportTask: async () => performance.mark('retried') }));
     await page.locator('.kx-rl-task').first().getByRole('button', { name: '重试' }).tap();
     await page.getByRole('dialog').getByRole('button', { name: '重试' }).tap();
     await expect(rows).toHaveText(names.slice(2));
     expect(site.service.log.slice(before).filter(({ method, path }) => method === 'POST' && path.startsWith('records'))).toEqual([]);
+    expect(await page.evaluate(() => performance.getEntriesByName('retried').length)).toBe(0);
   });
 }

@@ -44,7 +44,7 @@ test('the list of talks can delete any talk, and withstands invalid data, slow r
   await expect(page.getByText('留下的对话')).toBeVisible();
 });
 
-for (const [which, fields] of [['a talk', {}], ['a talk whose recording was deleted, too', { archived: true, record_id: 'gone, too' }]] as const) {
+for (const [which, fields] of [['a talk', { archived: false }], ['a talk whose recording was deleted, too', { archived: true, record_id: 'gone, too' }]] as const) {
   test(`a talk whose recording was deleted doesn’t open in place of ${which} that was tapped meanwhile`, async ({ page, person, site }) => {
     const talk = { kind: 'conversation', created_at: Date.now(), segments: [] };
     Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': [
@@ -53,20 +53,27 @@ for (const [which, fields] of [['a talk', {}], ['a talk whose recording was dele
     ] });
     await person.open();
     await page.evaluate(() => window.__kxNavigateTo('talk-records'));
-    const reading = gate();
-    let reads = 0;
+    const [reading, checking] = [gate(), gate()];
+    let [reads, otherReads] = [0, 0];
     await page.route('**/records/gone', async (route) => {
       reads++;
       await reading.opened;
+      await route.fallback();
+    });
+    await page.route('**/records/gone*too', async (route) => {
+      if (otherReads++ > 0) await checking.opened;
       await route.fallback();
     });
     await page.getByText('已存档').tap();
     await expect.poll(() => reads).toBe(1);
     await page.goBack();
     await page.getByRole('button', { name: '另一段' }).press('Enter');
+    // The user is back in the list while the page checks whether the second one was deleted, too.
+    if (fields.archived) await expect.poll(() => otherReads).toBe(2);
     reading.open();
     await expect.poll(() => reads).toBe(2);
     await settle(page);
+    checking.open();
     await expect(page.getByRole('dialog', { name: '另一段' })).toBeVisible();
     await expect(page.getByRole('dialog')).toHaveCount(1);
   });
