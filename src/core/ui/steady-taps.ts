@@ -3,11 +3,14 @@ const STEADY_MS = 400;
 
 const timers = new WeakMap<HTMLElement, number>();
 
-/** Ignores taps on a list for a moment, because they may hit another entry than the one aimed at. */
-export function ignoreTaps(list: HTMLElement): void {
-  list.style.pointerEvents = 'none';
-  clearTimeout(timers.get(list));
-  timers.set(list, window.setTimeout(() => (list.style.pointerEvents = ''), STEADY_MS));
+/**
+ * Ignores taps on a list or on buttons for a moment, because they may be meant for what was there before. They reach what lies
+ * beneath: where that takes taps too, use `noteUnasked`.
+ */
+export function ignoreTaps(element: HTMLElement): void {
+  element.style.pointerEvents = 'none';
+  clearTimeout(timers.get(element));
+  timers.set(element, window.setTimeout(() => (element.style.pointerEvents = ''), STEADY_MS));
 }
 
 /** Ignores taps on a list for a moment after its entries have changed. `listed` is the initial state. */
