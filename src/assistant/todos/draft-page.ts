@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, timeOf, toast, withLoaderBar } from '../../core';
+import { $, activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/answers/ask-controls';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
@@ -34,7 +34,7 @@ const HEAD = { title: '发送前确认', sub: 'AI 起草 · 经确认后方可�
 
 /**
  * Shows a draft that waits for a decision: to copy it, to change it in the chat, or to refuse it. It is approved on the
- * confirm screen of its recording, or here if it has none. If it `isAny`, the user chooses among all of them.
+ * confirm screen of its recording, or here if it has none. With `isAny`, the user chooses one if several wait.
  */
 export async function openDraft(summary: RunSummary, isAny = false): Promise<void> {
   const { record_id: recordId = '' } = summary;
@@ -46,10 +46,8 @@ export async function openDraft(summary: RunSummary, isAny = false): Promise<voi
   const offered = isAny ? offeredGroups(recordId, actionsIn(runs)) : [];
   if (offered.length > 1) return listDrafts(offered);
   const waiting = waitingIn(runs).filter((draft) => isOffered(recordId, idOf(draft)));
-  // Runs in the list have no ids. Without a match by role and time, the draft of about that time is the best guess.
-  const distance = ({ run }: PendingDraft) => Math.abs(timeOf(run) - timeOf(summary));
-  const pending = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at))
-    ?? waiting.sort((one, other) => distance(one) - distance(other))[0];
+  // Runs in the list have no ids. Without a match by role and time, the first draft of the recording is the best guess.
+  const pending = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at)) ?? waiting[0];
   if (!pending) {
     toast('该草稿已处理或已过期');
     emit('drafts-changed');
@@ -104,7 +102,7 @@ export async function openDraft(summary: RunSummary, isAny = false): Promise<voi
   followOutcomes(page.signal);
 }
 
-/** Lists drafts of the general chat without these buttons: a second tap on one would decide on the next draft unread. */
+/** Lists drafts without the buttons that decide on them: a second tap would decide on the next one, unread. */
 function listDrafts(drafts: PendingDraft[]): void {
   const row = (draft: PendingDraft) => {
     const { to, subject } = draftOf(draft.approval);
