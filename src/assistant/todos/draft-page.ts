@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
+import { $, activeView, clipped, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/answers/ask-controls';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
@@ -32,6 +32,11 @@ const opening = latest();
 
 const HEAD = { title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' };
 
+function tellGone(): void {
+  toast('该草稿已处理或已过期');
+  emit('drafts-changed');
+}
+
 /**
  * Shows a draft that waits for a decision: to copy it, to change it in the chat, or to refuse it. It is approved on the
  * confirm screen of its recording, or here if it has none. With `isAny`, the user chooses one if several wait.
@@ -48,11 +53,7 @@ export async function openDraft(summary: RunSummary, isAny = false): Promise<voi
   const waiting = waitingIn(runs).filter((draft) => isOffered(recordId, idOf(draft)));
   // Runs in the list have no ids. Without a match by role and time, the first draft of the recording is the best guess.
   const pending = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at)) ?? waiting[0];
-  if (!pending) {
-    toast('该草稿已处理或已过期');
-    emit('drafts-changed');
-    return;
-  }
+  if (!pending) return tellGone();
   if (!recordId) return openWithoutRecording(pending);
   const { run, approval } = pending;
   const { to, subject } = draftOf(approval);
@@ -105,12 +106,13 @@ export async function openDraft(summary: RunSummary, isAny = false): Promise<voi
 /** Lists drafts without the buttons that decide on them: a second tap would decide on the next one, unread. */
 function listDrafts(drafts: PendingDraft[]): void {
   const row = (draft: PendingDraft) => {
-    const { to, subject } = draftOf(draft.approval);
+    const { to, subject, body } = draftOf(draft.approval);
+    const label = [subject, to, clipped(body, 30)].filter(Boolean).join(' · ');
     const open = () => {
       sheet.close();
       void openWithoutRecording(draft);
     };
-    return html`<button type="button" class="action-row" @click=${open}>${icon('mail')}${[subject, to].filter(Boolean).join(' · ')}</button>`;
+    return html`<button type="button" class="action-row" @click=${open}>${icon('mail')}${label}</button>`;
   };
   const sheet = openSheet(HEAD, html`${drafts.map(row)}`);
 }
@@ -120,9 +122,15 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   const page = openPage(HEAD, awaited());
   await load('');
   if (page.signal.aborted) return;
+  const cardNow = () => oneDraft('', (id) => id === idOf(draft));
+  // Decided on elsewhere since the list was read.
+  if (shown.state === 'ready' && !cardNow()) {
+    page.close();
+    return tellGone();
+  }
   const keepSteady = steadyTaps();
   const paint = () => {
-    const card = oneDraft('', (id) => id === idOf(draft));
+    const card = cardNow();
     // Not the whole page: taps would reach the todos beneath it.
     keepSteady($('.page-body', page.element)!, listedDrafts());
     if (card || shown.state !== 'ready') page.update(card ?? awaited());
