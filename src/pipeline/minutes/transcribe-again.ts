@@ -1,4 +1,4 @@
-import { hasWords, isFailed, isProcessing, recordings, reprocess, stateOf, type Recording } from '../../core';
+import { hasWords, isFailed, recordings, reprocess, stateOf, type Recording } from '../../core';
 import { entryOf } from './pending-entries';
 import { isWorthMinutes } from './record-state';
 
@@ -13,10 +13,11 @@ const lacksOnlyMinutes = ({ metadata, transcript }: Recording) =>
 export async function transcribeAgain(id: string): Promise<Recording> {
   const known = recordings.get(id);
   const now = await recordings.read(id);
+  const state = stateOf(now);
+  const isAtWork = state === 'transcribing' || state === 'summarizing';
   // The service hasn't finished it in hours.
-  if (isProcessing(now) && entryOf(id)?.expiredAt) return reprocess(id, stateOf(now) === 'transcribing' ? 'everything' : 'minutes');
+  if (isAtWork && entryOf(id)?.expiredAt) return reprocess(id, state === 'summarizing' && hasWords(now) ? 'minutes' : 'everything');
   const hadWords = known !== undefined && hasWords(known);
   const isMended = hadWords ? !isFailed(now) || lacksOnlyMinutes(now) : hasWords(now);
-  const isAtWork = isProcessing(now) && !now.metadata?.pipeline_failed;
-  return isMended || isAtWork ? now : reprocess(id, 'everything');
+  return isMended || (isAtWork && !now.metadata?.pipeline_failed) ? now : reprocess(id, 'everything');
 }
