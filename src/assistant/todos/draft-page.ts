@@ -4,12 +4,13 @@ import { askAssistant } from '../../core/answers/ask-controls';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
 import { decisionOn, isOffered } from '../../core/drafts/stored-decisions';
+import { UNSEEN_MS } from '../../core/ui/double-tap';
 import { hasOverlay } from '../../core/ui/overlay';
 import '../../core/ui/action-row.css';
 import { openPage } from '../../core/ui/page';
 import { openSheet } from '../../core/ui/sheet';
 import { awaited } from '../../core/ui/state';
-import { steadyTaps } from '../../core/ui/steady-taps';
+import { ignoreTaps, steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
 import { followOutcomes, load, shown } from '../confirm/approvals';
 import { decide, isLocked, offeredGroups, readRuns } from '../confirm/decide';
@@ -98,6 +99,8 @@ export async function openDraft(summary: RunSummary, isAny = false): Promise<voi
       </div>
     </div>`;
   const page = openPage(HEAD, content());
+  // It may open seconds after the tap, while the user goes on ticking todos: no mail may be refused unread.
+  ignoreTaps($('.page-body', page.element)!, UNSEEN_MS);
   on('approvals-changed', () => page.update(content()), page.signal);
   void load(recordId, true);
   followOutcomes(page.signal);
@@ -128,7 +131,8 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
     page.close();
     return tellGone();
   }
-  const keepSteady = steadyTaps();
+  // As above, no mail may be sent or refused unread.
+  const keepSteady = steadyTaps('', UNSEEN_MS);
   const paint = () => {
     const card = cardNow();
     // Not the whole page: taps would reach the todos beneath it.
