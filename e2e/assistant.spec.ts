@@ -93,6 +93,30 @@ test('a ticked todo is done on all screens, can be reopened, and is sent again i
   await expect.poll(() => final.metadata?.todo_status).toMatchObject({ 1: 'done' });
 });
 
+test('changes of a todo that a reload has interrupted are sent by the next page, before those made there', async ({ page, person, site }) => {
+  person.has({ title: '周一例会', todos: [{ tid: 't', title: '写周报', due: day(-1) }] });
+  await person.open();
+  await page.waitForFunction(() => localStorage.getItem('od_ag_cache_v1')?.includes('写周报'));
+  const asked: unknown[] = [];
+  page.on('request', (request) => request.url().includes('/todos/t/') && asked.push(request.postDataJSON()));
+  const change = async (name: string) => {
+    await go(page, 'todohub');
+    await page.getByRole('button', { name: '写周报', exact: true }).tap();
+    await page.getByRole('button', { name }).tap();
+  };
+  const line = gate();
+  const isSent = site.service.faults.add({ path: 'workspace/todos*', drop: 'request', until: line.opened }).hit;
+  await change('下周');
+  await isSent;
+  await page.reload();
+  await change('明天');
+  site.service.faults.clear();
+  line.open();
+  const { final } = site.service.store.account(person.phone).records[0]!;
+  await expect.poll(() => final.todos).toMatchObject([{ due: day(1) }]);
+  expect(asked).toMatchObject([{ due: day(7) }, { due: day(7) }, { due: day(1) }]);
+});
+
 test('the list of today shows five todos first, and the others after a tap; later ones name their day and recording', async ({
   page, person,
 }) => {

@@ -1,6 +1,7 @@
-import { API, identified, inForm, read, send, userSignal, whenUserLeaves } from '../../net';
+import { API, identified, inForm, read, send, userSignal, whenUserLeaves, type ServiceError } from '../../net';
 import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
+import { whileUserStays } from '../../net/user-change';
 import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
 import { inTurn } from '../records/in-turn';
@@ -58,6 +59,8 @@ let loaded: Loaded = {};
 const LIMIT_MS = 15_000;
 /** Pause after the last change before the list is read again, so that it doesn't move while several todos are ticked in a row. */
 const QUIET_MS = 3000;
+/** When a page is reloaded, its requests end first. Longer than it goes on after that. */
+const LAST_MS = 1000;
 
 export const todos = {
   /**
@@ -122,6 +125,8 @@ export const todos = {
    * `readTodos` reads the list that the todo was taken from again.
    */
   change(todo: KnownTodo, fields: TodoChange, readTodos?: () => Promise<KnownTodo[]>): Promise<void> {
+    // Earlier changes go first, so that the last one prevails.
+    resumeWishes((wish) => wish.todo.id === todo.id);
     if (fields.status === 'done') todos.ticked.push(todo.id);
     return carryOut({ todo, fields, at: Date.now() }, readTodos);
   },
@@ -156,6 +161,11 @@ async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = read
       const request = () => send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id }, { key });
       await (record_id ? inTurn(record_id, request, false) : request());
       return now;
+    })
+    .catch(async (error: ServiceError) => {
+      // If the page is about to end, the change stays stored for the next one.
+      if (error.status === 0 && !signal.aborted) await whileUserStays(new Promise((resolve) => setTimeout(resolve, LAST_MS)));
+      throw error;
     });
   sending.set(id, turn);
   try {
@@ -172,11 +182,16 @@ async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = read
   }
 }
 
-/** Changes that were not confirmed before the page was reloaded. */
-const unfinishedWishes = perUser(() => unanswered.of(WISH).map(({ wish }) => JSON.parse(wish) as Wish));
+/** Changes that were not confirmed before the page was reloaded, in the order in which the user made them. */
+const unfinishedWishes = perUser(() =>
+  unanswered.of(WISH).map(({ wish }) => JSON.parse(wish) as Wish).sort((one, other) => one.at - other.at));
 
-function resumeWishes(): void {
-  for (const wish of unfinishedWishes().splice(0)) void carryOut(wish).catch(() => toast(`「${todoName(wish.todo)}」操作失败，请重试`));
+function resumeWishes(isDue: (wish: Wish) => boolean = () => true): void {
+  const unfinished = unfinishedWishes();
+  for (const wish of unfinished.filter(isDue)) {
+    unfinished.splice(unfinished.indexOf(wish), 1);
+    void carryOut(wish).catch(() => toast(`「${todoName(wish.todo)}」操作失败，请重试`));
+  }
 }
 
 const withChanges = <Known extends object>(todo: Known, made: Change[] = []) =>
