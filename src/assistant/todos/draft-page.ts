@@ -4,13 +4,13 @@ import { askAssistant } from '../../core/answers/ask-controls';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
 import { decisionOn, isOffered } from '../../core/drafts/stored-decisions';
-import { UNSEEN_MS } from '../../core/ui/double-tap';
+import { noteUnasked } from '../../core/ui/double-tap';
 import { hasOverlay } from '../../core/ui/overlay';
 import '../../core/ui/action-row.css';
 import { openPage } from '../../core/ui/page';
 import { openSheet } from '../../core/ui/sheet';
 import { awaited } from '../../core/ui/state';
-import { ignoreTaps, steadyTaps } from '../../core/ui/steady-taps';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
 import { followOutcomes, load, shown } from '../confirm/approvals';
 import { decide, isLocked, offeredGroups, readRuns } from '../confirm/decide';
@@ -100,7 +100,7 @@ export async function openDraft(summary: RunSummary, isAny = false): Promise<voi
     </div>`;
   const page = openPage(HEAD, content());
   // It may open seconds after the tap, while the user goes on ticking todos: no mail may be refused unread.
-  ignoreTaps($('.page-body', page.element)!, UNSEEN_MS);
+  noteUnasked($('.page-body', page.element)!);
   on('approvals-changed', () => page.update(content()), page.signal);
   void load(recordId, true);
   followOutcomes(page.signal);
@@ -131,8 +131,7 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
     page.close();
     return tellGone();
   }
-  // As above, no mail may be sent or refused unread.
-  const keepSteady = steadyTaps('', UNSEEN_MS);
+  const keepSteady = steadyTaps(listedDrafts());
   const paint = () => {
     const card = cardNow();
     // Not the whole page: taps would reach the todos beneath it.
@@ -144,6 +143,8 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   on('drafts-changed', () => void load('', true), page.signal);
   followOutcomes(page.signal);
   paint();
+  // As above, no mail may be sent or refused unread.
+  noteUnasked($('.page-body', page.element)!);
 }
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();

@@ -4,7 +4,7 @@
 
 const DOUBLE_TAP_MS = 300;
 /** Longest time until people see what has opened under their finger. */
-export const UNSEEN_MS = 600;
+const UNSEEN_MS = 600;
 /** Longer than the pauses of a finger that goes on tapping. */
 const PAUSE_MS = 1200;
 /** Longer than the pause of a double tap, shorter than those of a finger that steps back three times a second. */
