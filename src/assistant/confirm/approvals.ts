@@ -102,8 +102,8 @@ export function dismissGone(id: string, decision: Decision): void {
 /** Reads the drafts of a recording. With `keepOld`, the ones on screen stay when that fails. */
 export async function load(recordId: string, keepOld = false): Promise<void> {
   const isNewest = loading.begin();
-  if (shown.recordId !== recordId) update({ ...nothing, recordId });
-  else if (shown.state === 'failed') update({ state: 'loading' });
+  // The drafts of an earlier read go too: their buttons would appear under the finger that repeats a failed one.
+  if (shown.recordId !== recordId || shown.state === 'failed') update({ ...nothing, recordId });
   try {
     const runs = await readRuns(recordId, { retries: 2 });
     if (!isNewest()) return;
