@@ -204,6 +204,17 @@ test('a draft that is missing in one list comes back with the text that the user
   expect([groups().map(draftText), goneDrafts()]).toEqual([['我自己写的'], []]);
 });
 
+test('while a failed read is repeated, no earlier draft is shown: the second tap of a double tap on 重试 would send it', async () => {
+  runs = [mail('p')];
+  await load('r');
+  service.reset(noNetwork);
+  void load('r');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([shown.state, groups().length]).toEqual(['failed', 1]);
+  void load('r');
+  expect([shown.state, groups()]).toEqual(['loading', []]);
+});
+
 test('the text that the user wrote can be copied when the service deletes its run and drafts the mail again', async () => {
   runs = [mail('n')];
   await load('r');
