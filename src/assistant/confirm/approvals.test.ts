@@ -215,6 +215,22 @@ test('while a failed read is repeated, no earlier draft is shown: the second tap
   expect([shown.state, groups()]).toEqual(['loading', []]);
 });
 
+test('a draft that is being written when the service fails is shown once it is back', async () => {
+  runs = [{ ...mail('q'), status: 'running', pending_approvals: [], created_at: Date.now() }];
+  await load('r');
+  service.reset(noNetwork);
+  void load('r');
+  const screen = new AbortController();
+  followOutcomes(screen.signal);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown.state).not.toBe('ready');
+  runs = [mail('q')];
+  service.reset(() => Response.json({ ok: true, data: { runs } }));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(groups()).toHaveLength(1);
+  screen.abort();
+});
+
 test('the text that the user wrote can be copied when the service deletes its run and drafts the mail again', async () => {
   runs = [mail('n')];
   await load('r');

@@ -102,8 +102,9 @@ export function dismissGone(id: string, decision: Decision): void {
 /** Reads the drafts of a recording. With `keepOld`, the ones on screen stay when that fails. */
 export async function load(recordId: string, keepOld = false): Promise<void> {
   const isNewest = loading.begin();
-  // The drafts of an earlier read go too: their buttons would appear under the finger that repeats a failed one.
-  if (shown.recordId !== recordId || shown.state === 'failed') update({ ...nothing, recordId });
+  if (shown.recordId !== recordId) update({ ...nothing, recordId });
+  // Without the earlier drafts: their buttons would appear under the finger that repeats a failed read.
+  else if (shown.state === 'failed') update({ state: 'loading', actions: [] });
   try {
     const runs = await readRuns(recordId, { retries: 2 });
     if (!isNewest()) return;
