@@ -9,8 +9,9 @@ import { draftOf, hasOwnText, legible, type Approval, type Draft } from '../../c
 import { decisionOn } from '../../core/drafts/stored-decisions';
 import { markdown } from '../../core/markdown';
 import { comingRecord } from '../../core/records/coming';
+import { noteUnasked } from '../../core/ui/double-tap';
 import { awaited, unread } from '../../core/ui/state';
-import { steadyTaps } from '../../core/ui/steady-taps';
+import { ignoreTaps } from '../../core/ui/steady-taps';
 import { told } from '../../core/ui/told';
 import { roleName } from '../runs/agent-run';
 import {
@@ -31,14 +32,14 @@ let places: Place[] = [];
 
 /** The drafts of the open recording that wait for the user's decision. */
 export function enter({ view, signal }: Visit): void {
-  const keepSteady = steadyTaps();
+  const keepSteady = steadyDrafts();
   places = [];
   const paint = () => {
     if (signal.aborted) return;
     const cards = view.querySelectorAll<HTMLElement>('.phone-confirm-card > :is(article, .left)');
     places = placesAfter(places, groups(), cards);
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
-    keepSteady($('.phone-confirm-card', view)!, listedDrafts());
+    keepSteady($('.phone-confirm-card', view)!);
   };
   on('approvals-changed', paint, signal);
   on('record-changed', () => {
@@ -50,10 +51,21 @@ export function enter({ view, signal }: Visit): void {
   paint();
 }
 
-/** Everything that the cards list, for `steadyTaps`: when a draft comes or goes, also behind the user's own text, buttons move. */
-export function listedDrafts(): string {
+/** Everything that the cards list: when a draft comes or goes, also behind the user's own text, buttons move. */
+function listedDrafts(): string {
   const drafts = groups().flatMap((group) => [group, draftBehind(group)]);
   return [...drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)), ...goneDrafts().map(({ id }) => id)].join();
+}
+
+/** Ignores taps on drafts that have just appeared, for nobody can have read them, and on those that have moved. */
+export function steadyDrafts(): (cards: HTMLElement) => void {
+  let listed = '';
+  return (cards) => {
+    const before = listed;
+    listed = listedDrafts();
+    if (listed && !before) noteUnasked(cards);
+    else if (listed !== before) ignoreTaps(cards);
+  };
 }
 
 function screen(record: Recording | null): TemplateResult {

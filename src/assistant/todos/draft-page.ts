@@ -10,13 +10,12 @@ import '../../core/ui/action-row.css';
 import { openPage } from '../../core/ui/page';
 import { openSheet } from '../../core/ui/sheet';
 import { awaited } from '../../core/ui/state';
-import { steadyTaps } from '../../core/ui/steady-taps';
 import { avatar } from '../../core/ui/avatar';
 import { followOutcomes, load, shown } from '../confirm/approvals';
 import { decide, isLocked, offeredGroups, readRuns } from '../confirm/decide';
 import { actionsIn, idOf, waitingIn, type PendingDraft } from '../confirm/groups';
 import { oneDraft } from '../confirm/one-draft';
-import { doubtAbout, listedDrafts } from '../confirm/screen';
+import { doubtAbout, steadyDrafts } from '../confirm/screen';
 import { decline, draftText } from '../confirm/text';
 import type { RunSummary } from '../runs/agent-run';
 import './draft-page.css';
@@ -131,11 +130,11 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
     page.close();
     return tellGone();
   }
-  const keepSteady = steadyTaps(listedDrafts());
+  const keepSteady = steadyDrafts();
   const paint = () => {
     const card = cardNow();
     // Not the whole page: taps would reach the todos beneath it.
-    keepSteady($('.page-body', page.element)!, listedDrafts());
+    keepSteady($('.page-body', page.element)!);
     if (card || shown.state !== 'ready') page.update(card ?? awaited());
     else page.close();
   };
@@ -143,8 +142,6 @@ async function openWithoutRecording(draft: PendingDraft): Promise<void> {
   on('drafts-changed', () => void load('', true), page.signal);
   followOutcomes(page.signal);
   paint();
-  // As above, no mail may be sent or refused unread.
-  noteUnasked($('.page-body', page.element)!);
 }
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
