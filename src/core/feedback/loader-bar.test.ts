@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { withLoaderBar } from './loader-bar';
 
 test('the first load of a page shows nothing either if it is brief', async () => {
-  await new Promise(requestAnimationFrame);
+  // Until the page is painted: callbacks of a frame run before its styles are computed.
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   const bar = () => getComputedStyle(document.getElementById('kxLoader')!);
   let end!: () => void;
   const work = withLoaderBar('正在打开', new Promise<void>((resolve) => (end = resolve)));
