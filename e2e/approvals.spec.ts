@@ -7,6 +7,9 @@ import { frames, gate, settle, watchRequests } from './timing';
 
 const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
 
+/** Taps on drafts are ignored for a moment after they have appeared or moved. */
+const takesTaps = (page: Page) => expect(page.locator('.phone-confirm-card button').first()).not.toHaveCSS('pointer-events', 'none');
+
 /** Opens a second tab, and shows the drafts of the open recording in both. */
 async function openSecondTab(page: Page): Promise<Page> {
   const other = await page.context().newPage();
@@ -363,6 +366,8 @@ test('an approval that never arrived locks the draft in all tabs for a minute; t
 }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
+  // Installed later, it would set back the time that the page measures.
+  await page.clock.install();
   await person.open();
   // A second tab, opened before the approval.
   const other = await openSecondTab(page);
@@ -592,15 +597,14 @@ test('after a mail is sent, nothing moves: who goes on tapping sends no other ma
   for (const subject of subjects) drafted(account, 'a', subject);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  const takesTaps = () => expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
   const sendWithManyTaps = async (subject: string) => {
     const send = card(page, subject).getByRole('button', { name: '确认发送' });
     await send.scrollIntoViewIfNeeded();
-    await takesTaps();
+    await takesTaps(page);
     const { x, y } = (await send.boundingBox())!;
     await page.touchscreen.tap(x + 9, y + 9);
     await expect(card(page, subject)).toHaveCount(0);
-    await takesTaps();
+    await takesTaps(page);
     await page.touchscreen.tap(x + 9, y + 9);
     await settle(page);
   };
@@ -633,7 +637,7 @@ test('a double tap that puts away the text of an expired mail does not put away 
   for (const run of workOf(account).runs) Object.assign(run, { status: 'aborted', pending_approvals: [] });
   await page.reload();
   await expect(page.locator('[data-gone]')).toHaveCount(2);
-  await expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
+  await takesTaps(page);
   const hit = await page.evaluate(() => {
     const button = document.querySelector<HTMLElement>('[data-gone] button')!;
     const { x, y } = button.getBoundingClientRect();
